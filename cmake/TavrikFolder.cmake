@@ -18,6 +18,7 @@ function(tavrik_private_include folder result)
    get_filename_component(parent ${root}/${folder} DIRECTORY)
    file(MAKE_DIRECTORY ${parent})
    file(CREATE_LINK ${PROJECT_SOURCE_DIR}/src/${folder} ${root}/${folder} SYMBOLIC)
+   target_compile_options(tavrik_options INTERFACE -fmacro-prefix-map=private/${name}/=)
    set(${result} ${root} PARENT_SCOPE)
 endfunction()
 
