@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+
+#include <tavrik/exception.h>
+#include <tavrik/functor.h>
+#include <tavrik/perfCounter/lwStats.h>
+#include <tavrik/system/scheduledItem.h>
+#include <tavrik/system/thread.h>
+
+namespace Tavrik::System {
+
+// The engine that runs all asynchronous work: worker threads take items from one queue, and one
+// poll thread completes I/O registrations and timers into that queue. Every functor runs on a
+// worker, with no pool lock held. An item that throws is logged, and the worker goes on.
+class TAVRIK_API ThreadPool : public virtual Object, public virtual PerfCounter::LwStatsProvider {
+public:
+   // An item queued after RequestShutdown may never run.
+   virtual void ScheduleWorkItem(Functor<void> const& function) = 0;
+   // The item owns `error`, which may be null, and deletes it after the call.
+   virtual void ScheduleIOCompletion(Exception* error, int value,
+                                     Functor<void, Exception*, int> const& function) = 0;
+   // Runs the function once. A negative delay throws InvalidArgumentException.
+   virtual void ScheduleTimer(Functor<void> const& function, int64_t delayMicroseconds,
+                              Ref<ScheduledItem>& handle) = 0;
+   // Runs the function once, when the descriptor becomes readable; not at all when cancelled.
+   virtual void SchedulePollable(Functor<void> const& function, int fd,
+                                 Ref<ScheduledItem>& handle) = 0;
+
+   // Binds the calling thread to this pool, so that GetThreadPool works there. Calls nest.
+   virtual void EnlistThisThread() = 0;
+   virtual void DelistThisThread() = 0;
+
+   // Lends the calling thread as one more worker. Call again while it returns true: false means
+   // that shutdown was requested.
+   virtual bool ThreadRun() = 0;
+
+   // Takes locks: not for signal handlers. Returns at once.
+   virtual void RequestShutdown() = 0;
+   virtual bool IsShuttingDown() = 0;
+   // True when all workers and the poll thread have ended. A negative time means no limit.
+   virtual bool WaitShutdown(int64_t microseconds) = 0;
+
+   // A thread of its own for one function, enlisted while it runs. Shutdown does not wait for it.
+   virtual void CreateDedicatedThread(Functor<void> const& function, Ref<Thread>& thread) = 0;
+};
+
+// The calling thread's pool, borrowed. Throws WrongThreadException on a thread that is not enlisted.
+TAVRIK_API ThreadPool* GetThreadPool();
+TAVRIK_API bool IsEnlisted();
+
+}
