@@ -1,0 +1,88 @@
+#include "posix/systemFactoryImpl.h"
+
+#include <tavrik/exception.h>
+
+#include "posix/backtracePosix.h"
+#include "posix/conditionPosix.h"
+#include "posix/mutexImpl.h"
+#include "system/factoryParts.h"
+
+namespace Tavrik::System {
+
+void SystemFactoryImpl::CreateSimpleMutex(Ref<Mutex>& out) {
+   out = MakeRef<MutexImpl>();
+}
+void SystemFactoryImpl::CreateCondition(Ref<Condition>& out) {
+   out = MakeRef<ConditionPosix>();
+}
+void SystemFactoryImpl::CreateRWLock(Ref<RWLock>& out) {
+   FactoryParts::MakeRWLock(out);
+}
+
+void SystemFactoryImpl::CreateThreadPool(Service::Config::View* view, Ref<ThreadPool>& out) {
+   if (view) return FactoryParts::MakeThreadPool(view, out);
+   Ref<Service::Config> config;
+   Service::CreateScratchConfig(config);
+   Ref<Service::Config::View> defaults;
+   config->GetView("tavrik/threadPool", defaults);
+   FactoryParts::MakeThreadPool(defaults.Get(), out);
+}
+
+void SystemFactoryImpl::CreateConsoleWriter(Ref<Writer>& out) {
+   FactoryParts::MakeConsoleWriter(out);
+}
+void SystemFactoryImpl::CreateFileWriter(std::string const& path, bool append, Ref<Writer>& out) {
+   FactoryParts::OpenFileWriter(path, append, out);
+}
+void SystemFactoryImpl::CreateFileReader(std::string const& path, Ref<Reader>& out) {
+   FactoryParts::OpenFileReader(path, out);
+}
+
+void SystemFactoryImpl::CreateBacktrace(Ref<Backtrace>& out) {
+   out = Ref<Backtrace>(new BacktracePosix());
+}
+void SystemFactoryImpl::CreateQuickBacktrace(Ref<Backtrace>& out) {
+   out = Ref<Backtrace>(new BacktracePosix());
+}
+
+void SystemFactoryImpl::CreateTCPClientSocket(Ref<TCPClientSocket>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::CreateTCPServerSocket(Ref<TCPServerSocket>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::CreateNamedPipeClientStream(std::string const&, bool,
+                                                    Ref<NamedPipeClientStream>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::CreateNamedPipeServer(std::string const&, int, Ref<NamedPipeServer>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::CreateFileRoller(std::string const&, std::string const&, std::string const&,
+                                         std::string const&, int, unsigned, Ref<FileRoller>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::CreateRolloverLogWriter(std::string const&, std::string const&, int64_t,
+                                                int, bool, Ref<Writer>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::GetFile(std::string const&, Ref<File>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::GetTempDir(Ref<File>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::GetFileHandle(std::string const&, Ref<FileHandle>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::GetSharedLibrary(std::string const&, Ref<SharedLibrary>&) {
+   throw NotSupportedException();
+}
+void SystemFactoryImpl::CreateImpersonator(Ref<Impersonator>&) {
+   throw NotSupportedException();
+}
+
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+
+#include <tavrik/system/systemFactory.h>
+
+// What the default system factory hands out. Each function is defined beside the class that it
+// makes, so that the factory needs to know none of them.
+namespace Tavrik::System::FactoryParts {
+
+void MakeRWLock(Ref<RWLock>& out);
+void MakeThreadPool(Service::Config::View* view, Ref<ThreadPool>& out);
+void MakeConsoleWriter(Ref<Writer>& out);
+void OpenFileWriter(std::string const& path, bool append, Ref<Writer>& out);
+void OpenFileReader(std::string const& path, Ref<Reader>& out);
+
+}
