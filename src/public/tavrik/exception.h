@@ -152,4 +152,19 @@ private:
    std::string _path, _second;
 };
 
+#define TAVRIK_FILE_EXCEPTION(Class, text)                                     \
+   class TAVRIK_API Class : public FileIOException {                           \
+   public:                                                                     \
+      explicit Class(std::string const& path) : FileIOException(text, path) {} \
+      TAVRIK_EXCEPTION_MEMBERS(Class)                                          \
+   }
+
+TAVRIK_FILE_EXCEPTION(FileIOAlreadyExistsException, "FileIO error : File already exists ");
+TAVRIK_FILE_EXCEPTION(FileIOLockFailedException, "FileIO error : Failed to lock file ");
+TAVRIK_FILE_EXCEPTION(FileIONotFoundException, "FileIO error: Could not find file ");
+TAVRIK_FILE_EXCEPTION(FileIOPermissionDeniedException, "FileIO error: Permission denied for file ");
+TAVRIK_FILE_EXCEPTION(FileIONoSpaceException, "FileIO error: No space left ");
+
+#undef TAVRIK_FILE_EXCEPTION
+
 }
