@@ -9,6 +9,7 @@
 #include <limits>
 #include <new>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -66,13 +67,14 @@ Position ExtractTagId(std::string const& path, Position pos, std::string* tag, s
    Position begin = path.find_first_not_of('/', pos);
    if (begin == npos) return npos;
    Position end = std::min(path.find('/', begin), path.size());
-   Position bracket = path.find('[', begin);
-   *hasId = bracket < end;
+   std::string_view segment(path.data() + begin, end - begin);
+   Position bracket = segment.find('[');
+   *hasId = bracket != npos;
    if (*hasId) {
-      if (path[end - 1] != ']') throw InvalidArgumentException();
-      id->assign(path, bracket + 1, end - bracket - 2);
+      if (segment.back() != ']') throw InvalidArgumentException();
+      *id = segment.substr(bracket + 1, segment.size() - bracket - 2);
    }
-   tag->assign(path, begin, std::min(bracket, end) - begin);
+   *tag = segment.substr(0, bracket);
    return end + 1;
 }
 
