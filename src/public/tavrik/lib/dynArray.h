@@ -24,7 +24,7 @@ struct DimArray {
 // Functions that return false ran out of memory.
 extern "C" {
 
-TAVRIK_API Bool DynArray_Init(DynArray* array, unsigned count, size_t width);
+TAVRIK_API Bool DynArray_Init(DynArray* array, unsigned count, unsigned width);
 TAVRIK_API void DynArray_Destroy(DynArray* array);
 // New elements are not cleared.
 TAVRIK_API Bool DynArray_SetCount(DynArray* array, unsigned count);
@@ -42,7 +42,7 @@ TAVRIK_API BitVector* BitVector_Alloc(unsigned count);
 TAVRIK_API void BitVector_Free(BitVector* vector);
 TAVRIK_API Bool BitVector_Resize(BitVector** vector, unsigned count);
 
-TAVRIK_API Bool DimArray_Init(DimArray* array, unsigned count, size_t width);
+TAVRIK_API Bool DimArray_Init(DimArray* array, unsigned count, unsigned width);
 TAVRIK_API void DimArray_Destroy(DimArray* array);
 TAVRIK_API Bool DimArray_SetCount(DimArray* array, unsigned count);
 TAVRIK_API unsigned DimArray_Count(DimArray const* array);
