@@ -1,0 +1,36 @@
+#pragma once
+
+#include <sstream>
+#include <string>
+
+#include <tavrik/service/logWriter.h>
+
+namespace Tavrik::Service {
+
+// For tests: a root logger that writes into memory.
+class CapturedLog {
+public:
+   explicit CapturedLog(std::string const& name = "Test", LogManager* manager = nullptr) {
+      CreateStringWriter(_text);
+      CreateLogger(_text.Get(), name, manager, logger);
+   }
+
+   // All lines so far, each as "level 'logger'] text", without the time and the thread.
+   std::string Lines() const {
+      std::istringstream text(_text->ToString());
+      std::string lines;
+      for (std::string line; std::getline(text, line);) {
+         bool const hasPrefix = line.starts_with('[');
+         for (int word = 0; hasPrefix && word < 3; ++word) line.erase(0, line.find(' ') + 1);
+         lines += line + '\n';
+      }
+      return lines;
+   }
+
+   Ref<Logger> logger;
+
+private:
+   Ref<StringWriter> _text;
+};
+
+}
