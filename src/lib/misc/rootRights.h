@@ -1,0 +1,37 @@
+#pragma once
+
+#include <sys/syscall.h>
+#include <unistd.h>
+#include <cerrno>
+
+namespace Tavrik::Lib {
+
+// Makes root the effective user of the calling thread, and of no other, where the system allows it;
+// hands back exactly the user it found. Keeps errno on the way out.
+class RootRights {
+public:
+   RootRights() {
+      if (_previous != 0) SetEffectiveUser(0);
+   }
+   ~RootRights() {
+      int error = errno;
+      if (_previous != 0) SetEffectiveUser(_previous);
+      errno = error;
+   }
+   RootRights(RootRights const&) = delete;
+   RootRights& operator=(RootRights const&) = delete;
+
+private:
+   // The C library's seteuid() would change every thread.
+   static void SetEffectiveUser(uid_t user) {
+#ifdef SYS_setresuid32
+      syscall(SYS_setresuid32, -1, user, -1);
+#else
+      syscall(SYS_setresuid, -1, user, -1);
+#endif
+   }
+
+   uid_t const _previous = geteuid();
+};
+
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <tavrik/lib/basicTypes.h>
+
+// Reader and writer locks between processes, and between hosts that share a file system, by small
+// files beside the locked one.
+extern "C" {
+
+// For the whole process, before its first lock. A process id of 0 or less means its own.
+TAVRIK_API void FileLock_Init(Bool useAdvisoryLocks, int32_t processId, int32_t reserved);
+
+// 1 locked, 0 held by someone else, -1 an error.
+TAVRIK_API int FileLock_Lock(char const* path, Bool readOnly);
+// 1 released.
+TAVRIK_API int FileLock_Unlock(char const* path, Bool readOnly);
+
+// The single lock file prefix + suffix. `local` records carry no host name; `privileged` works as
+// root.
+TAVRIK_API int FileLock_LockGeneric(char const* prefix, char const* suffix, char const* scratchBase,
+                                    Bool local, Bool privileged);
+TAVRIK_API Bool FileLock_UnlockGeneric(char const* prefix, char const* suffix, Bool privileged);
+TAVRIK_API Bool FileLock_LockFilePrefix(char const* path, char* buffer, size_t size);
+// Removes the scratch files of interrupted updates.
+TAVRIK_API void FileLock_CleanTempRedoDir(char const* directory);
+}

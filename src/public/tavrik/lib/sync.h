@@ -1,0 +1,59 @@
+#pragma once
+
+#include <tavrik/lib/basicTypes.h>
+
+// Blocking between threads and, for records in shared memory that were given a path, between
+// processes. The layouts are the same in 32-bit and 64-bit programs; fields are changed only
+// through the functions.
+
+struct SyncWaitQ {
+   Bool initialized;
+   uint8_t reserved1[7];
+   alignas(8) uint64_t seq;  // counts the wake-ups
+   uint32_t waiters;
+   char path[256];  // of the FIFOs of a named queue, else empty
+   uint8_t reserved2[4];
+   alignas(8) int32_t pipe[2];  // read end, write end
+};
+
+struct SyncMutex {
+   SyncWaitQ queue;
+   uint32_t unlocked;  // 1 free, 0 held
+   uint32_t reserved[7];
+};
+
+struct SyncRecMutex {
+   SyncMutex mutex;
+   int32_t owner;  // thread id, -1 when free
+   uint32_t depth;
+};
+
+static_assert(sizeof(SyncWaitQ) == 288 && offsetof(SyncWaitQ, pipe) == 280);
+static_assert(sizeof(SyncMutex) == 320 && offsetof(SyncMutex, unlocked) == 288);
+static_assert(sizeof(SyncRecMutex) == 328);
+
+extern "C" {
+
+// A null path makes a queue for one process.
+TAVRIK_API Bool SyncWaitQ_Init(SyncWaitQ* queue, char const* path);
+TAVRIK_API void SyncWaitQ_Destroy(SyncWaitQ* queue);
+// A descriptor that becomes readable at the next wake-up, or -1; Remove closes it.
+TAVRIK_API int SyncWaitQ_Add(SyncWaitQ* queue);
+TAVRIK_API Bool SyncWaitQ_Remove(SyncWaitQ* queue, int descriptor);
+TAVRIK_API Bool SyncWaitQ_WakeUp(SyncWaitQ* queue);
+
+TAVRIK_API Bool SyncMutex_Init(SyncMutex* mutex, char const* path);
+TAVRIK_API void SyncMutex_Destroy(SyncMutex* mutex);
+// True once held.
+TAVRIK_API Bool SyncMutex_Lock(SyncMutex* mutex);
+TAVRIK_API Bool SyncMutex_Unlock(SyncMutex* mutex);
+// The process's one mutex behind `address`, made on first use.
+TAVRIK_API SyncMutex* SyncMutex_CreateSingleton(SyncMutex** address);
+
+TAVRIK_API Bool SyncRecMutex_Init(SyncRecMutex* mutex, char const* path);
+TAVRIK_API void SyncRecMutex_Destroy(SyncRecMutex* mutex);
+TAVRIK_API Bool SyncRecMutex_Lock(SyncRecMutex* mutex);
+TAVRIK_API Bool SyncRecMutex_Unlock(SyncRecMutex* mutex);
+// Hands a held mutex to another thread; returns the previous owner.
+TAVRIK_API int32_t SyncRecMutex_SetOwnerId(SyncRecMutex* mutex, int32_t threadId);
+}
