@@ -11,7 +11,7 @@
 
 #include <tavrik/lib/file.h>
 
-#include "lib/file/scratchDirectory.h"
+#include "lib/misc/scratchDirectory.h"
 
 using Tavrik::Lib::ScratchDirectory;
 
