@@ -13,9 +13,9 @@ TEST(MessageFormatter, Placeholders) {
       char const* format;
       char const* text;
    } const cases[] = {
-      {"%2-%1", "x-7"},       {"%1%1%2", "77x"}, {"100%%", "100%"}, {"%x %0", "%x %0"},
-      {"%12", "72"},          {"a%", "a"},       {"", ""},          {"none", "none"},
-      {"%%1 is %1", "%1 is 7"},
+      {"%2-%1", "x-7"},   {"%1%1%2", "77x"}, {"100%%", "100%"},
+      {"%x %0", "%x %0"}, {"%12", "72"},     {"a%", "a"},
+      {"", ""},           {"none", "none"},  {"%%1 is %1", "%1 is 7"},
    };
    for (auto const& [format, text] : cases) {
       EXPECT_EQ(MessageFormatter::ASPrint(format, 7, "x"), text) << format;
@@ -79,7 +79,8 @@ TEST(PrintFormatter, EachKindOfValue) {
 
 // A number that does not fit its buffer must neither be cut nor overrun it.
 TEST(PrintFormatter, TextBeyondTheBufferIsRefusedNamingTheConversion) {
-   for (auto const& [argument, conversion] : std::initializer_list<std::pair<PrintFormatter, char const*>>{
+   for (auto const& [argument, conversion] :
+        std::initializer_list<std::pair<PrintFormatter, char const*>>{
            {{1e300, "%f"}, "%f"}, {{'\xE9', "%02x"}, "%02x"}, {{1, "%024d"}, "%024d"}}) {
       std::string text;
       try {

@@ -31,8 +31,8 @@ private:
 };
 
 void CreateDoubleWriter(Writer* first, Writer* second, Ref<Writer>& out) {
-   if (first && second) out = MakeRef<DoubleWriterImpl>(first, second);
-   else out.Reset(first ? first : second);
+   if (!first || !second) return out.Reset(first ? first : second);
+   out = MakeRef<DoubleWriterImpl>(first, second);
 }
 
 }

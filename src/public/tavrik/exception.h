@@ -44,17 +44,21 @@ public:
 }
 
 // Inside a class that derives from Exception.
-#define TAVRIK_EXCEPTION_MEMBERS(Class)                        \
-public:                                                        \
-   Class* Clone() const override { return new Class(*this); }  \
-   [[noreturn]] void Throw() override { throw *this; }
+#define TAVRIK_EXCEPTION_MEMBERS(Class) \
+public:                                 \
+   Class* Clone() const override {      \
+      return new Class(*this);          \
+   }                                    \
+   [[noreturn]] void Throw() override { \
+      throw *this;                      \
+   }
 
 // An exception class that adds nothing but its name and its usual message.
-#define TAVRIK_EXCEPTION(Class, Base, usualMessage)                                   \
-   class TAVRIK_API Class : public Base {                                             \
-   public:                                                                            \
-      explicit Class(std::string const& message = usualMessage) : Base(message) {}    \
-      TAVRIK_EXCEPTION_MEMBERS(Class)                                                 \
+#define TAVRIK_EXCEPTION(Class, Base, usualMessage)                                \
+   class TAVRIK_API Class : public Base {                                          \
+   public:                                                                         \
+      explicit Class(std::string const& message = usualMessage) : Base(message) {} \
+      TAVRIK_EXCEPTION_MEMBERS(Class)                                              \
    }
 
 namespace Tavrik {
@@ -139,5 +143,20 @@ public:
 private:
    std::string _path, _second;
 };
+
+#define TAVRIK_FILE_EXCEPTION(Class, text)                                     \
+   class TAVRIK_API Class : public FileIOException {                           \
+   public:                                                                     \
+      explicit Class(std::string const& path) : FileIOException(text, path) {} \
+      TAVRIK_EXCEPTION_MEMBERS(Class)                                          \
+   }
+
+TAVRIK_FILE_EXCEPTION(FileIOAlreadyExistsException, "FileIO error : File already exists ");
+TAVRIK_FILE_EXCEPTION(FileIOLockFailedException, "FileIO error : Failed to lock file ");
+TAVRIK_FILE_EXCEPTION(FileIONotFoundException, "FileIO error: Could not find file ");
+TAVRIK_FILE_EXCEPTION(FileIOPermissionDeniedException, "FileIO error: Permission denied for file ");
+TAVRIK_FILE_EXCEPTION(FileIONoSpaceException, "FileIO error: No space left ");
+
+#undef TAVRIK_FILE_EXCEPTION
 
 }

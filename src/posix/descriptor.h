@@ -1,0 +1,42 @@
+#pragma once
+
+#include <unistd.h>
+
+#include <utility>
+
+namespace Tavrik::System {
+
+// Owns a file descriptor, or none.
+class Descriptor {
+public:
+   static constexpr int kNone = -1;
+
+   explicit Descriptor(int descriptor = kNone) : _descriptor(descriptor) {}
+   Descriptor(Descriptor&& other) noexcept : _descriptor(other.Release()) {}
+   Descriptor& operator=(Descriptor&& other) noexcept {
+      Reset(other.Release());
+      return *this;
+   }
+   ~Descriptor() { Reset(); }
+
+   int Get() const { return _descriptor; }
+   bool IsOpen() const { return _descriptor != kNone; }
+   int Release() { return std::exchange(_descriptor, kNone); }
+   // A failure to close is nobody's concern: the descriptor is gone in any case.
+   void Reset(int descriptor = kNone) {
+      int const old = std::exchange(_descriptor, descriptor);
+      if (old != kNone) close(old);
+   }
+
+private:
+   int _descriptor;
+};
+
+// Writes everything, however many calls that takes. Returns 0 or the error number.
+int WriteAll(int descriptor, char const* data, int length);
+
+// Makes writes to a pipe without a reader fail instead of ending the process. A host program's own
+// handler stays.
+void IgnoreBrokenPipes();
+
+}
