@@ -9,17 +9,19 @@
 
 #include <tavrik/finally.h>
 #include <tavrik/lib/config.h>
-#include <tavrik/lib/fileLock.h>
 #include <tavrik/lib/log.h>
 
+#include "lib/file/fileLocks.h"
 #include "lib/misc/heapText.h"
 #include "lib/misc/rootRights.h"
 #include "posix/descriptor.h"
 
 using Tavrik::Finally;
+using Tavrik::Lib::LockFile;
 using Tavrik::Lib::NewText;
 using Tavrik::Lib::NotImplemented;
 using Tavrik::Lib::RootRights;
+using Tavrik::Lib::UnlockFile;
 using Tavrik::System::Descriptor;
 
 namespace {
@@ -101,17 +103,15 @@ void FileIO_Cleanup(FileIODescriptor* file) {
 
 FileIOResult FileIO_Open(FileIODescriptor* file, char const* path, int flags, int action) {
    FileIO_Invalidate(file);
-   bool const readOnly = !(flags & FileIOWrite);
-   bool const locked = flags & FileIOLocked;
-   if (locked && FileLock_Lock(path, readOnly) <= 0) {
-      Warning("FILEIO: Failed to get a lock for file '%s'.\n", path);
-      return FileIOLockFailed;
+   uint32_t lock = 0;
+   if (flags & FileIOLocked) {
+      lock = LockFile(path, !(flags & FileIOWrite));
+      if (lock == 0) {
+         Warning("FILEIO: Failed to get a lock for file '%s'.\n", path);
+         return FileIOLockFailed;
+      }
    }
-   Finally unlock([=] {
-      int const error = errno;
-      if (locked) FileLock_Unlock(path, readOnly);
-      errno = error;
-   });
+   Finally unlock([lock] { UnlockFile(lock); });
 
    Descriptor descriptor(Open(path, flags, action));
    if (!descriptor.IsOpen()) return OpenError(errno);
@@ -121,7 +121,7 @@ FileIOResult FileIO_Open(FileIODescriptor* file, char const* path, int flags, in
    FileIO_Init(file, path);
    file->posix = descriptor.Release();
    file->flags = flags;
-   file->lockToken = locked;
+   file->lockToken = lock;
    FileIO_StatsInit(file);
    return FileIOSuccess;
 }
@@ -129,11 +129,9 @@ FileIOResult FileIO_Open(FileIODescriptor* file, char const* path, int flags, in
 int FileIO_Close(FileIODescriptor* file) {
    FileIO_StatsExit(file);
    int const result = close(file->posix);
-   int const error = errno;
-   if (file->lockToken != 0) FileLock_Unlock(file->fileName, !(file->flags & FileIOWrite));
+   UnlockFile(file->lockToken);
    FileIO_Cleanup(file);
    FileIO_Invalidate(file);
-   errno = error;
    return result;
 }
 

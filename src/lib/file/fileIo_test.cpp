@@ -8,7 +8,7 @@
 
 #include <gtest/gtest.h>
 
-#include "lib/file/scratchDirectory.h"
+#include "lib/misc/scratchDirectory.h"
 
 using Tavrik::Lib::ScratchDirectory;
 

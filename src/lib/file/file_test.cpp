@@ -8,8 +8,8 @@
 
 #include <gtest/gtest.h>
 
-#include "lib/file/scratchDirectory.h"
 #include "lib/misc/heapText.h"
+#include "lib/misc/scratchDirectory.h"
 
 using Tavrik::Lib::HeapText;
 using Tavrik::Lib::ScratchDirectory;

@@ -12,8 +12,8 @@ namespace Tavrik::Lib {
 class ScratchDirectory {
 public:
    ScratchDirectory() {
-      char name[] = "/tmp/tavrik_test.XXXXXX";
-      _path = mkdtemp(name);
+      _path = std::filesystem::temp_directory_path() / "tavrik_test.XXXXXX";
+      mkdtemp(_path.data());
    }
    ~ScratchDirectory() {
       std::error_code ignored;
