@@ -13,7 +13,7 @@
 
 #include <gtest/gtest.h>
 
-#include "lib/file/scratchDirectory.h"
+#include "lib/misc/scratchDirectory.h"
 
 using namespace Tavrik::Lib;
 namespace fs = std::filesystem;

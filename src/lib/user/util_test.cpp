@@ -10,8 +10,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "lib/file/scratchDirectory.h"
 #include "lib/misc/heapText.h"
+#include "lib/misc/scratchDirectory.h"
 #include "lib/user/msg/testUser.h"
 
 using namespace Tavrik::Lib;
