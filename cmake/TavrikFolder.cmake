@@ -54,8 +54,6 @@ function(tavrik_folder folder)
    if(tests AND TAVRIK_TESTS)
       add_executable(${name}_test ${tests})
       target_include_directories(${name}_test PRIVATE ${includes})
-      # Checks of the tests' own code would double the time that it takes to compile.
-      target_compile_options(${name}_test PRIVATE -fno-sanitize=undefined)
       target_link_libraries(${name}_test PRIVATE tavrik tavrik_options GTest::gmock GTest::gtest_main)
       gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
                            TEST_PREFIX ${folder}/ TEST_LIST TAVRIK_CASES NO_PRETTY_VALUES
