@@ -45,7 +45,7 @@ struct Counter {
 };
 
 // The longest wait for the lock in so many rounds.
-std::chrono::milliseconds Count(Counter* counter, int rounds) {
+std::chrono::steady_clock::duration Count(Counter* counter, int rounds) {
    using Clock = std::chrono::steady_clock;
    Clock::duration longest{};
    for (int i = 0; i < rounds; ++i) {
@@ -55,7 +55,7 @@ std::chrono::milliseconds Count(Counter* counter, int rounds) {
       ++counter->value;
       EXPECT_TRUE(SyncMutex_Unlock(&counter->mutex));
    }
-   return std::chrono::duration_cast<std::chrono::milliseconds>(longest);
+   return longest;
 }
 
 // Whether none of them had to wait for a second.
