@@ -1,6 +1,6 @@
 #include "posix/backtracePosix.h"
 
-#include <execinfo.h>
+#include <unwind.h>
 
 #include <cinttypes>
 #include <cstdint>
@@ -8,18 +8,24 @@
 
 namespace Tavrik::System {
 
+// The unwinder itself, not the C library's backtrace(): that one loads a library and allocates on
+// its first call, and the sanitizers put a frame of their own into its result.
 BacktracePosix::BacktracePosix() {
-   _count = backtrace(_frames, kMaxFrames);
+   auto take = [](_Unwind_Context* context, void* self) {
+      auto* trace = static_cast<BacktracePosix*>(self);
+      auto address = reinterpret_cast<void*>(_Unwind_GetIP(context));
+      if (!address || trace->_count == kMaxFrames) return _URC_END_OF_STACK;
+      trace->_frames[trace->_count++] = address;
+      return _URC_NO_REASON;
+   };
+   _Unwind_Backtrace(take, this);
 }
 
 std::string BacktracePosix::GetFrameString(int index) const {
    if (index < 0 || index >= _count) return "Stack request out of bounds";
    char line[64];
-   auto address = reinterpret_cast<uintptr_t>(_frames[index]);
-   if (address)
-      std::snprintf(line, sizeof line, "[%02d] eip %#08" PRIxPTR "  \n", index, address);
-   else
-      std::snprintf(line, sizeof line, "[%02d] eip (null)  \n", index);
+   std::snprintf(line, sizeof line, "[%02d] eip %#08" PRIxPTR "  \n", index,
+                 reinterpret_cast<uintptr_t>(_frames[index]));
    return line;
 }
 

@@ -7,7 +7,7 @@ namespace Tavrik::System {
 // The back trace of the thread that constructs it.
 class BacktracePosix : public ObjectImpl, public virtual Backtrace {
 public:
-   BacktracePosix();
+   [[gnu::noinline]] BacktracePosix();
 
    int GetNumStackFrames() const override { return _count; }
    std::string GetFrameString(int index) const override;
@@ -17,7 +17,7 @@ private:
    static constexpr int kMaxFrames = 200;
 
    void* _frames[kMaxFrames];
-   int _count;
+   int _count = 0;
 };
 
 }

@@ -1,6 +1,5 @@
 #include "posix/conditionPosix.h"
 
-#include <cassert>
 #include <ctime>
 #include <limits>
 
@@ -25,7 +24,7 @@ ConditionPosix::ConditionPosix() {
 
 ConditionPosix::~ConditionPosix() {
    int error = pthread_cond_destroy(&_condition);
-   if (error) __assert_fail("0 == error", __FILE__, __LINE__, "ConditionPosix");
+   if (error) PlatformAssertFailed("0 == error", __FILE__, __LINE__);
 }
 
 static MutexImpl* AsMutexImpl(Mutex* mutex) {

@@ -1,21 +1,60 @@
 #include <tavrik/system/coreDump.h>
 
-#include <csignal>
-#include <cstdlib>
-
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+
+#include <tavrik/service/logger.h>
+#include <tavrik/system/backtrace.h>
+#include <tavrik/system/systemFactory.h>
+
+#include "main/service/installedApp.h"
+
 namespace Tavrik::System {
 
+// Dies of SIGABRT with the memory that the process had at the fork. The other threads are not here:
+// their locks stay locked, and a handler of the host program's could wait for one.
+[[noreturn]] static void DieWithCoreImage() {
+   std::signal(SIGABRT, SIG_DFL);
+   sigset_t abort;
+   sigemptyset(&abort);
+   sigaddset(&abort, SIGABRT);
+   pthread_sigmask(SIG_UNBLOCK, &abort, nullptr);
+   kill(getpid(), SIGABRT);
+   _exit(-1);
+}
+
+static void LogBacktrace(Service::Logger* logger) {
+   Ref<Backtrace> backtrace;
+   GetSystemFactory()->CreateBacktrace(backtrace);
+   std::string const text = "Backtrace: \n" + backtrace->ToString();
+   TAVRIK_LOG(logger, error, text.c_str());
+}
+
 void GenerateCoreDump() {
-   pid_t child = syscall(SYS_fork);
-   if (child == 0) {
-      raise(SIGABRT);
-      _exit(-1);
+   Service::App* const app = Service::InstalledApp();
+   Ref<Service::Logger> logger(app ? app->GetAppLogger() : nullptr);
+
+   // Not the C library's fork: its handlers take locks that a panicking thread may hold.
+   pid_t const child = syscall(SYS_fork);
+   if (child == 0) DieWithCoreImage();
+   if (child < 0) {
+      std::string const text =
+         "Failed to generate core dump: Fork failed: " + std::to_string(errno);
+      TAVRIK_LOG(logger, error, text.c_str());
+      return;
    }
-   if (child > 0) waitpid(child, nullptr, 0);
+   LogBacktrace(logger.Get());
+   while (waitpid(child, nullptr, 0) < 0) {
+      if (errno == EINTR) continue;
+      std::string const text = "Failed to wait: " + std::to_string(errno);
+      TAVRIK_LOG(logger, error, text.c_str());
+      return;
+   }
 }
 
 void AbortProcess() {

@@ -40,9 +40,9 @@ void ObjectImpl::DecRef() {
 void ObjectImpl::Destroy() {
    // While the hook runs the object counts as referenced: a Ref that the hook makes and drops must
    // not start a second end.
-   _refCount.Add(1);
+   _refCount.Set(1);
    FinalDecRef(typeid(*this));
-   _refCount.Add(-1);
+   _refCount.Set(_refCount.Read() - 1);
    delete this;
 }
 

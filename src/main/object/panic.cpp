@@ -1,3 +1,12 @@
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <utility>
+
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
 #include <tavrik/service/logger.h>
@@ -5,15 +14,7 @@
 #include <tavrik/system/coreDump.h>
 #include <tavrik/system/systemFactory.h>
 
-#include <cstdio>
-#include <cstring>
-
-#include <unistd.h>
-
-namespace Tavrik::Service {
-// Until the library has loggers.
-[[gnu::weak]] Logger* GetDefaultLogger();
-}
+#include "main/logger/defaultLogger.h"
 
 namespace Tavrik {
 
@@ -21,57 +22,84 @@ char const assertPrefix[] = "Assert Failed:";
 char const notReachedPrefix[] = "Not Reached:";
 char const notImplementedPrefix[] = "Not Implemented:";
 
-static void WriteToStandardError(char const* text, size_t length) {
-   while (length > 0) {
-      ssize_t written = write(STDERR_FILENO, text, length);
-      if (written <= 0) return;
-      text += written;
-      length -= written;
-   }
+// Who panics may hold any lock, and the heap may be broken: nothing here allocates or locks.
+static void TellStandardError(char const* title, char const* text) {
+   auto piece = [](char const* part) { return iovec{const_cast<char*>(part), std::strlen(part)}; };
+   iovec const pieces[] = {piece(title), piece(text), piece("\n")};
+   if (writev(STDERR_FILENO, pieces, 3) < 0) return;  // nobody is left to be told
 }
 
-static thread_local bool sPanicking = false;
+// Ends the process by SIGABRT when the panic itself gets stuck.
+class AbortTimer {
+public:
+   AbortTimer() {
+      sigevent abort = {};
+      abort.sigev_notify = SIGEV_SIGNAL;
+      abort.sigev_signo = SIGABRT;
+      _exists = timer_create(CLOCK_MONOTONIC, &abort, &_timer) == 0;
+   }
 
-[[noreturn]] static void PanicWithText(char const* message) noexcept {
-   char line[4096];
-   std::snprintf(line, sizeof line, "Panic: %s\n", message);
-   WriteToStandardError(line, std::strlen(line));
-   if (std::exchange(sPanicking, true)) System::AbortProcess();
+   void Set(int seconds) {
+      itimerspec const limit = {.it_interval = {}, .it_value = {.tv_sec = seconds, .tv_nsec = 0}};
+      if (_exists) timer_settime(_timer, 0, &limit, nullptr);
+   }
+
+private:
+   timer_t _timer;
+   bool _exists;
+};
+
+static void LogPanic(char const* message, Throwable const* error) {
+   Ref<System::Backtrace> backtrace;
+   System::GetSystemFactory()->CreateBacktrace(backtrace);
+   std::string const frames = backtrace->ToString();
    try {
-      Ref<System::Backtrace> backtrace;
-      System::GetSystemFactory()->CreateBacktrace(backtrace);
-      Ref<Service::Logger> logger(&Service::GetDefaultLogger ? Service::GetDefaultLogger()
-                                                             : nullptr);
-      std::string text =
-         std::string("\n\nPanic: ") + message + "\nBacktrace:\n" + backtrace->ToString();
-      TAVRIK_LOG(logger, error, text.c_str());
+      if (error) error->Dump();
+      Ref<Service::Logger> logger = Service::HoldDefaultLogger();
+      if (logger) {
+         std::string const text = std::string("\n\nPanic: ") + message + "\nBacktrace:\n" + frames;
+         TAVRIK_LOG(logger, error, text.c_str());
+         return;
+      }
    } catch (...) {
    }
-   System::GenerateCoreDump();
+   TellStandardError("Backtrace:\n", frames.c_str());
+}
+
+// Standard error comes first: it works even when the log, its writer or its locks are what failed.
+[[noreturn]] static void Panic(char const* message, Throwable const* error) noexcept {
+   static thread_local bool panicking = false;
+   AbortTimer timer;
+   timer.Set(30);
+   std::signal(SIGPIPE, SIG_IGN);
+   TellStandardError("Panic: ", error ? error->what() : message);
+   if (!std::exchange(panicking, true)) {
+      try {
+         LogPanic(message, error);
+         timer.Set(600);  // a large image takes its time
+         System::GenerateCoreDump();
+      } catch (...) {
+      }
+   }
    System::AbortProcess();
 }
 
 void RunTimeFailure(char const* prefix, char const* expression, char const* file, int line,
                     int bug) noexcept {
-   char text[4000];
-   int length = 0;
-   if (bug) length = std::snprintf(text, sizeof text, "Bug %d: ", bug);
-   char const* quote = expression ? "\"" : "";
-   std::snprintf(text + length, sizeof text - length, "%s %s%s%s%s@ %s:%d", prefix, quote,
-                 expression ? expression : "", quote, expression ? " " : "", file, line);
-   PanicWithText(text);
+   char text[4096];
+   int const start = bug ? std::snprintf(text, sizeof text, "Bug %d: ", bug) : 0;
+   std::snprintf(text + start, sizeof text - start,
+                 expression ? "%s \"%s\" @ %s:%d" : "%s %s@ %s:%d", prefix,
+                 expression ? expression : "", file, line);
+   Panic(text, nullptr);
 }
 
 void PanicExit(std::string const& message) noexcept {
-   PanicWithText(message.c_str());
+   Panic(message.c_str(), nullptr);
 }
 
 void PanicExit(Throwable& error) noexcept {
-   try {
-      error.Dump();
-   } catch (...) {
-   }
-   PanicWithText("");
+   Panic("", &error);
 }
 
 }

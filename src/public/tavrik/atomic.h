@@ -16,7 +16,7 @@ inline void FenceAfterAtomic() {
 #endif
 }
 
-// A word that is changed only by locked read-modify-writes. Reads are plain loads.
+// A word that threads change only by locked read-modify-writes. Reads are plain loads.
 template <class T>
 class Atomic {
 public:
@@ -25,6 +25,9 @@ public:
    Atomic& operator=(Atomic const&) = delete;
 
    T Read() const { return _value.load(std::memory_order_acquire); }
+
+   // Only while no other thread can reach the word.
+   void Set(T value) { _value.store(value, std::memory_order_relaxed); }
 
    // Returns the previous value.
    T Add(T delta) {

@@ -6,6 +6,8 @@
 #include <tavrik/api.h>
 #include <tavrik/ref.h>
 
+#define TAVRIK_INLINE [[gnu::always_inline]]
+
 namespace Tavrik {
 
 namespace System {
@@ -33,9 +35,12 @@ private:
 };
 
 // Can be copied and rethrown as what it is by code that knows only this base.
+//
+// The constructors of the whole family are TAVRIK_INLINE: they leave no frame of their own, so that
+// Where() begins with the function that constructed the exception in every kind of build.
 class TAVRIK_API Exception : public Throwable {
 public:
-   using Throwable::Throwable;
+   TAVRIK_INLINE explicit Exception(std::string const& message) : Throwable(message) {}
 
    virtual Exception* Clone() const { return new Exception(*this); }  // the caller deletes it
    [[noreturn]] virtual void Throw() { throw *this; }
@@ -54,11 +59,11 @@ public:                                 \
    }
 
 // An exception class that adds nothing but its name and its usual message.
-#define TAVRIK_EXCEPTION(Class, Base, usualMessage)                                \
-   class TAVRIK_API Class : public Base {                                          \
-   public:                                                                         \
-      explicit Class(std::string const& message = usualMessage) : Base(message) {} \
-      TAVRIK_EXCEPTION_MEMBERS(Class)                                              \
+#define TAVRIK_EXCEPTION(Class, Base, usualMessage)                                              \
+   class TAVRIK_API Class : public Base {                                                        \
+   public:                                                                                       \
+      TAVRIK_INLINE explicit Class(std::string const& message = usualMessage) : Base(message) {} \
+      TAVRIK_EXCEPTION_MEMBERS(Class)                                                            \
    }
 
 namespace Tavrik {
@@ -85,22 +90,23 @@ TAVRIK_EXCEPTION(TicketExpiredException, Exception, "");
 // "Invalid argument" and "Container full" may carry details behind a fixed text.
 class TAVRIK_API InvalidArgumentException : public Exception {
 public:
-   InvalidArgumentException() : Exception("Invalid argument") {}
-   explicit InvalidArgumentException(std::string const& details)
+   TAVRIK_INLINE InvalidArgumentException() : Exception("Invalid argument") {}
+   TAVRIK_INLINE explicit InvalidArgumentException(std::string const& details)
       : Exception("Invalid argument : " + details) {}
    TAVRIK_EXCEPTION_MEMBERS(InvalidArgumentException)
 };
 
 class TAVRIK_API FullException : public Exception {
 public:
-   FullException() : Exception("Container full") {}
-   explicit FullException(std::string const& details) : Exception("Container full: " + details) {}
+   TAVRIK_INLINE FullException() : Exception("Container full") {}
+   TAVRIK_INLINE explicit FullException(std::string const& details)
+      : Exception("Container full: " + details) {}
    TAVRIK_EXCEPTION_MEMBERS(FullException)
 };
 
 class TAVRIK_API ResourceInUseException : public Exception {
 public:
-   explicit ResourceInUseException(std::string const& detail)
+   TAVRIK_INLINE explicit ResourceInUseException(std::string const& detail)
       : Exception("Resource is already in use: " + detail), _detail(detail) {}
    std::string const& GetDetail() const { return _detail; }
    TAVRIK_EXCEPTION_MEMBERS(ResourceInUseException)
@@ -111,7 +117,7 @@ private:
 
 class TAVRIK_API FileFormatException : public Exception {
 public:
-   explicit FileFormatException(std::string const& detail)
+   TAVRIK_INLINE explicit FileFormatException(std::string const& detail)
       : Exception("File Format Exception: " + detail), _detail(detail) {}
    std::string const& GetDetail() const { return _detail; }
    TAVRIK_EXCEPTION_MEMBERS(FileFormatException)
@@ -122,8 +128,9 @@ private:
 
 class TAVRIK_API NotInitializedException : public Exception {
 public:
-   explicit NotInitializedException(std::string const& message = "Not initialized",
-                                    std::string const& first = {}, std::string const& second = {})
+   TAVRIK_INLINE explicit NotInitializedException(std::string const& message = "Not initialized",
+                                                  std::string const& first = {},
+                                                  std::string const& second = {})
       : Exception(message), _first(first), _second(second) {}
    TAVRIK_EXCEPTION_MEMBERS(NotInitializedException)
 
@@ -134,8 +141,9 @@ private:
 // The file layer's errors. The message is the text, " : " and the path.
 class TAVRIK_API FileIOException : public Exception {
 public:
-   explicit FileIOException(std::string const& text = "Unkown file io error",
-                            std::string const& path = {}, std::string const& second = {})
+   TAVRIK_INLINE explicit FileIOException(std::string const& text = "Unkown file io error",
+                                          std::string const& path = {},
+                                          std::string const& second = {})
       : Exception(text + " : " + path), _path(path), _second(second) {}
    std::string const& GetPath() const { return _path; }
    TAVRIK_EXCEPTION_MEMBERS(FileIOException)
@@ -144,11 +152,11 @@ private:
    std::string _path, _second;
 };
 
-#define TAVRIK_FILE_EXCEPTION(Class, text)                                     \
-   class TAVRIK_API Class : public FileIOException {                           \
-   public:                                                                     \
-      explicit Class(std::string const& path) : FileIOException(text, path) {} \
-      TAVRIK_EXCEPTION_MEMBERS(Class)                                          \
+#define TAVRIK_FILE_EXCEPTION(Class, text)                                                   \
+   class TAVRIK_API Class : public FileIOException {                                         \
+   public:                                                                                   \
+      TAVRIK_INLINE explicit Class(std::string const& path) : FileIOException(text, path) {} \
+      TAVRIK_EXCEPTION_MEMBERS(Class)                                                        \
    }
 
 TAVRIK_FILE_EXCEPTION(FileIOAlreadyExistsException, "FileIO error : File already exists ");

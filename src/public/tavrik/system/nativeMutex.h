@@ -3,9 +3,14 @@
 #include <pthread.h>
 
 #include <atomic>
-#include <cassert>
+
+#include <tavrik/api.h>
 
 namespace Tavrik::System {
+
+// The platform's own assertion, in every kind of build: it needs nothing of the library.
+[[noreturn]] TAVRIK_API void PlatformAssertFailed(char const* expression, char const* file,
+                                                  int line) noexcept;
 
 // A mutex that knows its owner. It is embedded by value where a lock must not depend on the system
 // factory. Not recursive: misuse ends the process.
@@ -39,7 +44,7 @@ private:
    friend class ConditionPosix;
 
    static void Check(bool holds, char const* text) {
-      if (__builtin_expect(!holds, 0)) __assert_fail(text, __FILE__, __LINE__, "NativeMutex");
+      if (__builtin_expect(!holds, 0)) PlatformAssertFailed(text, __FILE__, __LINE__);
    }
 
    // Other threads only compare the owner with themselves, which never matches.

@@ -26,9 +26,12 @@ TAVRIK_API std::string GetErrorMessage(int error);
 // A failed call of the operating system, with its error number.
 class TAVRIK_API SystemException : public Exception {
 public:
-   SystemException(int error, std::string const& message) : Exception(message), _error(error) {}
-   explicit SystemException(int error) : SystemException(error, System::GetErrorMessage(error)) {}
-   explicit SystemException(SystemErrorCode const& code) : SystemException(code.GetCode()) {}
+   TAVRIK_INLINE SystemException(int error, std::string const& message)
+      : Exception(message), _error(error) {}
+   TAVRIK_INLINE explicit SystemException(int error)
+      : SystemException(error, System::GetErrorMessage(error)) {}
+   TAVRIK_INLINE explicit SystemException(SystemErrorCode const& code)
+      : SystemException(code.GetCode()) {}
    int GetErrorCode() const { return _error; }
    TAVRIK_EXCEPTION_MEMBERS(SystemException)
 

@@ -1,0 +1,373 @@
+#include "main/config/configView.h"
+
+#include <locale.h>
+#include <stdlib.h>
+
+#include <algorithm>
+#include <charconv>
+#include <functional>
+#include <limits>
+#include <new>
+#include <optional>
+#include <utility>
+
+#include <tavrik/assert.h>
+#include <tavrik/exception.h>
+#include <tavrik/system/guard.h>
+
+namespace Tavrik::Service {
+
+namespace {
+
+using Node = ConfigNode;
+using Position = std::string::size_type;
+constexpr Position npos = std::string::npos;
+
+// Stored numbers are read and written in one way, whatever language the process speaks.
+locale_t CLocale() {
+   static locale_t const locale = newlocale(LC_ALL_MASK, "C", nullptr);
+   return locale;
+}
+
+// The whole text must be a number; an empty one is 0.
+template <class T>
+T ParseNumber(std::string const& text, T (*parse)(char const*, char**), char const* error) {
+   char* end;
+   T value = parse(text.c_str(), &end);
+   if (end != text.c_str() + text.size()) throw NumberFormatException(error);
+   return value;
+}
+
+long long ParseInteger(std::string const& text) {
+   return ParseNumber<long long>(
+      text, [](char const* begin, char** end) { return strtoll_l(begin, end, 10, CLocale()); },
+      "Config Value not an integer");
+}
+
+double ParseDouble(std::string const& text) {
+   return ParseNumber<double>(
+      text, [](char const* begin, char** end) { return strtod_l(begin, end, CLocale()); },
+      "Config value not a double");
+}
+
+bool ParseBoolean(std::string text) {
+   for (char& c : text) {
+      if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+   }
+   if (text == "true") return true;
+   if (text == "false") return false;
+   throw NumberFormatException("Config Value not a boolean");
+}
+
+// Reads the segment of a path that begins at or after `pos`: a tag, or a tag with an id in
+// brackets. Gives the position after it, or npos when no segment is left.
+Position ExtractTagId(std::string const& path, Position pos, std::string* tag, std::string* id,
+                      bool* hasId) {
+   Position begin = path.find_first_not_of('/', pos);
+   if (begin == npos) return npos;
+   Position end = std::min(path.find('/', begin), path.size());
+   Position bracket = path.find('[', begin);
+   *hasId = bracket < end;
+   if (*hasId) {
+      if (path[end - 1] != ']') throw InvalidArgumentException();
+      id->assign(path, bracket + 1, end - bracket - 2);
+   }
+   tag->assign(path, begin, std::min(bracket, end) - begin);
+   return end + 1;
+}
+
+// Cuts the last segment off; false when the path has none.
+bool SplitPath(std::string const& path, std::string* parent, std::string* leaf) {
+   Position last = path.find_last_not_of('/');
+   if (last == npos) return false;
+   Position begin = path.rfind('/', last) + 1;
+   *parent = path.substr(0, begin);
+   *leaf = path.substr(begin);
+   return true;
+}
+
+// The node below `start`; null when there is none or no start.
+Node* FindNode(Node* start, std::string const& path) {
+   std::string tag, id;
+   bool hasId;
+   Position pos = 0;
+   while (start && (pos = ExtractTagId(path, pos, &tag, &id, &hasId)) != npos) {
+      if (!start->FindChild(tag, hasId ? &id : nullptr, &start)) return nullptr;
+   }
+   return start;
+}
+
+void Remove(Node* node) {
+   Ref<Node> removed(node);
+   node->ClearSubtree();
+   if (Node* parent = node->GetParent()) {
+      parent->RemoveChild(node);
+      node->SetValid(false);
+   }
+}
+
+Ref<Node> AddNode(Node* parent, std::string const& tag, std::string const* id,
+                  std::string const& path) {
+   if (parent->GetVal()) {
+      std::string name;
+      parent->GetName(&name);
+      throw InvalidArgumentException("Cannot create path " + path + ". Element " + name +
+                                     " already has value " + *parent->GetVal());
+   }
+   Ref<Node> node;
+   try {
+      node = MakeRef<Node>(tag, id, nullptr);
+   } catch (std::bad_alloc const&) {
+      throw Exception("Failed to Create child");
+   }
+   parent->AddChild(node.Get());
+   return node;
+}
+
+// Follows the path and creates what is missing; returns whether anything was. Creates all of it or,
+// when that fails, nothing.
+bool CreateNode(Node* root, std::string const& path, Ref<Node>& out) {
+   TAVRIK_ASSERT_TEXT(root, "root != __null");
+   Node* node = root;
+   Ref<Node> created;
+   try {
+      std::string tag, id;
+      bool hasId;
+      Position pos = 0;
+      while ((pos = ExtractTagId(path, pos, &tag, &id, &hasId)) != npos) {
+         std::string const* idOrNull = hasId ? &id : nullptr;
+         if (node->FindChild(tag, idOrNull, &node)) continue;
+         Ref<Node> child = AddNode(node, tag, idOrNull, path);
+         node = child.Get();
+         if (!created) created = std::move(child);
+      }
+   } catch (...) {
+      if (created) Remove(created.Get());
+      throw;
+   }
+   out = Ref<Node>(node);
+   return static_cast<bool>(created);
+}
+
+// A tree copied into a part of itself would never end.
+void RefuseToContain(Node const* source, Node const* target) {
+   for (Node const* node = target->GetParent(); node; node = node->GetParent()) {
+      if (node == source) throw InvalidArgumentException();
+   }
+}
+
+// Proposes the id after `id`: the last four digits count, 9999 goes on with four more.
+std::string NextId(std::string const& id) {
+   constexpr Position digits = 4;
+   Position start = id.size() < digits ? npos : id.size() - digits;
+   if (start == npos || id.find_first_not_of("0123456789", start) != npos) return id + "0000";
+   int number = 0;
+   std::from_chars(id.data() + start, id.data() + id.size(), number);
+   if (number == 9999) return id + "0000";
+   std::string next = std::to_string(number + 1);
+   return id.substr(0, start) + std::string(digits - next.size(), '0') + next;
+}
+
+}
+
+// Holds the locks of two trees, which may be one. The order is the same on every thread.
+class ConfigBase::ViewBase::TwoTreesGuard {
+public:
+   TwoTreesGuard(ConfigRoot* one, ConfigRoot* other) : _first(std::min(one, other, before)->lock) {
+      if (one != other) _second.emplace(std::max(one, other, before)->lock);
+   }
+
+private:
+   static constexpr std::less<ConfigRoot*> before{};
+
+   System::Guard<System::NativeMutex> _first;
+   std::optional<System::Guard<System::NativeMutex>> _second;
+};
+
+ConfigBase::ViewBase::ViewBase(std::string const& path, ConfigRoot* tree)
+   : _tree(tree), _path(path) {}
+
+ConfigBase::Node* ConfigBase::ViewBase::GetViewRoot() {
+   if (!_node || !_node->IsValid()) _node = Ref<Node>(Service::FindNode(_tree.Get(), _path));
+   return _node.Get();
+}
+
+ConfigBase::Node* ConfigBase::ViewBase::FindNode(std::string const& path) {
+   return Service::FindNode(GetViewRoot(), path);
+}
+
+bool ConfigBase::ViewBase::CreateNode(std::string const& path, Ref<Node>& out) {
+   if (!GetViewRoot()) Service::CreateNode(_tree.Get(), _path, _node);
+   return Service::CreateNode(_node.Get(), path, out);
+}
+
+ConfigBase::Node* ConfigBase::ViewBase::GetRootNode() {
+   System::Guard guard(_tree->lock);
+   return GetViewRoot();
+}
+
+bool ConfigBase::ViewBase::Get(std::string const& path, std::string* out) {
+   System::Guard guard(_tree->lock);
+   Node* node = FindNode(path);
+   if (!node || !node->GetVal()) return false;
+   *out = *node->GetVal();
+   return true;
+}
+
+bool ConfigBase::ViewBase::Get(std::string const& path, int* out) {
+   std::string text;
+   if (!Get(path, &text)) return false;
+   using Limits = std::numeric_limits<int>;
+   *out = static_cast<int>(std::clamp<long long>(ParseInteger(text), Limits::min(), Limits::max()));
+   return true;
+}
+
+bool ConfigBase::ViewBase::Get(std::string const& path, long long* out) {
+   std::string text;
+   if (!Get(path, &text)) return false;
+   *out = ParseInteger(text);
+   return true;
+}
+
+bool ConfigBase::ViewBase::Get(std::string const& path, bool* out) {
+   std::string text;
+   if (!Get(path, &text)) return false;
+   *out = ParseBoolean(text);
+   return true;
+}
+
+bool ConfigBase::ViewBase::Get(std::string const& path, double* out) {
+   std::string text;
+   if (!Get(path, &text)) return false;
+   *out = ParseDouble(text);
+   return true;
+}
+
+void ConfigBase::ViewBase::Set(std::string const& path, std::string const& value) {
+   System::Guard guard(_tree->lock);
+   Ref<Node> node;
+   CreateNode(path, node);
+   if (node->GetNumChildren()) {
+      throw InvalidArgumentException("Config::View::Set failed. Node " + path +
+                                     " already has a child.");
+   }
+   node->SetVal(value);
+}
+
+void ConfigBase::ViewBase::Set(std::string const& path, char const* value) {
+   Set(path, std::string(value));
+}
+
+void ConfigBase::ViewBase::Set(std::string const& path, int value) {
+   Set(path, std::to_string(value));
+}
+
+void ConfigBase::ViewBase::Set(std::string const& path, long long value) {
+   Set(path, std::to_string(value));
+}
+
+void ConfigBase::ViewBase::Set(std::string const& path, bool value) {
+   Set(path, std::string(value ? "true" : "false"));
+}
+
+void ConfigBase::ViewBase::Set(std::string const& path, double value) {
+   char text[32];  // as "%g" in the C locale
+   auto end = std::to_chars(std::begin(text), std::end(text), value, std::chars_format::general, 6);
+   Set(path, std::string(text, end.ptr));
+}
+
+bool ConfigBase::ViewBase::Unset(std::string const& path) {
+   System::Guard guard(_tree->lock);
+   Node* node = FindNode(path);
+   if (!node) return false;
+   while (node->GetParent() && node->GetParent()->GetNumChildren() == 1) node = node->GetParent();
+   Remove(node);
+   return true;
+}
+
+bool ConfigBase::ViewBase::IsSet(std::string const& path) {
+   System::Guard guard(_tree->lock);
+   return FindNode(path);
+}
+
+bool ConfigBase::ViewBase::GetView(std::string const& path, Ref<View>& out) {
+   bool exists = IsSet(path);
+   out = MakeRef<ViewBase>(_path + "/" + path, _tree.Get());
+   return exists;
+}
+
+void ConfigBase::ViewBase::CopyView(std::string const& path, View* source) {
+   auto* from = dynamic_cast<ViewBase*>(source);
+   TwoTreesGuard guard(_tree.Get(), from ? from->_tree.Get() : _tree.Get());
+   Ref<Node> target;
+   CreateNode(path, target);
+   if (!from) throw InvalidArgumentException();
+   if (Node* node = from->GetViewRoot()) {
+      RefuseToContain(node, target.Get());
+      target->CopySubtree(node);
+   }
+}
+
+void ConfigBase::ViewBase::MergeView(View* source, bool keepExisting) {
+   auto* from = dynamic_cast<ViewBase*>(source);
+   if (!from) throw InvalidArgumentException();
+   TwoTreesGuard guard(_tree.Get(), from->_tree.Get());
+   Node* node = from->GetViewRoot();
+   if (!node) return;
+   Ref<Node> target;
+   CreateNode("", target);
+   RefuseToContain(node, target.Get());
+   target->MergeSubtree(node, keepExisting);
+}
+
+void ConfigBase::ViewBase::ImportConfig(std::string const& path, Config& other) {
+   std::string parent, leaf;
+   if (!SplitPath(path, &parent, &leaf)) throw InvalidArgumentException();
+   Ref<View> source;
+   other.GetMainView(source);
+   auto* from = dynamic_cast<ViewBase*>(source.Get());
+   if (!from || from->_tree == _tree) throw InvalidArgumentException();
+
+   TwoTreesGuard guard(_tree.Get(), from->_tree.Get());
+   Ref<Node> target;
+   if (!CreateNode(path, target)) throw AlreadyExistsException();
+   target->ImportSubtree(from->GetViewRoot());
+}
+
+bool ConfigBase::ViewBase::GetChildren(std::string const& path, std::vector<std::string>* out) {
+   out->clear();
+   System::Guard guard(_tree->lock);
+   Node* node = FindNode(path);
+   if (!node) return false;
+   for (auto const& child : node->GetChildren()) child->GetName(&out->emplace_back());
+   return true;
+}
+
+bool ConfigBase::ViewBase::GetChildren(std::string const& path, std::string const& tag,
+                                       std::vector<std::string>* out) {
+   out->clear();
+   System::Guard guard(_tree->lock);
+   Node* node = FindNode(path);
+   if (!node) return false;
+   for (auto const& child : node->GetChildren()) {
+      if (child->GetTag() == tag) child->GetName(&out->emplace_back());
+   }
+   return !out->empty();
+}
+
+void ConfigBase::ViewBase::GenerateId(std::string const& path, std::string* out) {
+   std::string parentPath, tag;
+   if (!SplitPath(path, &parentPath, &tag)) throw InvalidArgumentException();
+
+   System::Guard guard(_tree->lock);
+   Node* last = nullptr;
+   if (Node* parent = FindNode(parentPath)) {
+      for (auto const& child : parent->GetChildren()) {
+         if (child->GetTag() == tag) last = child.Get();
+      }
+   }
+   if (last && !last->GetId()) throw InvalidArgumentException();
+   *out = last ? NextId(*last->GetId()) : "0000";
+}
+
+}

@@ -1,0 +1,7 @@
+#include <tavrik/perfCounter/metadata.h>
+
+namespace Tavrik::PerfCounter {
+
+std::string Metadata::ToString() { return ObjectImpl::ToString() + " _name=" + _name; }
+
+}
