@@ -3,9 +3,10 @@
 #include <utility>
 
 #include <tavrik/assert.h>
-#include <tavrik/exception.h>
 #include <tavrik/service/logger.h>
 #include <tavrik/system/guard.h>
+
+#include "main/logger/defaultLogger.h"
 
 namespace Tavrik::System {
 
@@ -57,19 +58,12 @@ void ReleaseTlsKey(TlsKey key) {
    TlsKeyTable::GetInstance()->Release(key);
 }
 
-namespace {
-
-void LogLeakedObject(TlsKey key, unsigned foundVersion, Object* found) {
-   try {
-      TAVRIK_LOG(Service::GetDefaultLogger(), error,
-                 "Found leaked TLS object at index %1. Expected version=%2, found version=%3, "
-                 "found object=%4",
-                 Private::IndexOf(key), Private::VersionOf(key), foundVersion, found);
-   } catch (NotInitializedException const&) {
-      // There is no default logger.
-   }
-}
-
+static void LogLeakedObject(TlsKey key, unsigned foundVersion, Object* found) {
+   Ref<Service::Logger> logger = Service::HoldDefaultLogger();
+   TAVRIK_LOG(logger, error,
+              "Found leaked TLS object at index %1. Expected version=%2, found version=%3, found "
+              "object=%4",
+              Private::IndexOf(key), Private::VersionOf(key), foundVersion, found);
 }
 
 void TlsObjects::Set(TlsKey key, Object* object) {

@@ -6,14 +6,17 @@
 #include <algorithm>
 #include <charconv>
 #include <functional>
-#include <limits>
 #include <new>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
+#include <tavrik/stringUtil.h>
 #include <tavrik/system/guard.h>
+
+#include "lib/string/number32.h"
 
 namespace Tavrik::Service {
 
@@ -23,40 +26,10 @@ using Node = ConfigNode;
 using Position = std::string::size_type;
 constexpr Position npos = std::string::npos;
 
-// Stored numbers are read and written in one way, whatever language the process speaks.
-locale_t CLocale() {
-   static locale_t const locale = newlocale(LC_ALL_MASK, "C", nullptr);
-   return locale;
-}
+constexpr char kNotAnInteger[] = "Config Value not an integer";
 
-// The whole text must be a number; an empty one is 0.
-template <class T>
-T ParseNumber(std::string const& text, T (*parse)(char const*, char**), char const* error) {
-   char* end;
-   T value = parse(text.c_str(), &end);
+void RequireWhole(std::string const& text, char const* end, char const* error) {
    if (end != text.c_str() + text.size()) throw NumberFormatException(error);
-   return value;
-}
-
-long long ParseInteger(std::string const& text) {
-   return ParseNumber<long long>(
-      text, [](char const* begin, char** end) { return strtoll_l(begin, end, 10, CLocale()); },
-      "Config Value not an integer");
-}
-
-double ParseDouble(std::string const& text) {
-   return ParseNumber<double>(
-      text, [](char const* begin, char** end) { return strtod_l(begin, end, CLocale()); },
-      "Config value not a double");
-}
-
-bool ParseBoolean(std::string text) {
-   for (char& c : text) {
-      if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-   }
-   if (text == "true") return true;
-   if (text == "false") return false;
-   throw NumberFormatException("Config Value not a boolean");
 }
 
 // Reads the segment of a path that begins at or after `pos`: a tag, or a tag with an id in
@@ -66,13 +39,14 @@ Position ExtractTagId(std::string const& path, Position pos, std::string* tag, s
    Position begin = path.find_first_not_of('/', pos);
    if (begin == npos) return npos;
    Position end = std::min(path.find('/', begin), path.size());
-   Position bracket = path.find('[', begin);
-   *hasId = bracket < end;
+   std::string_view segment(path.data() + begin, end - begin);
+   Position bracket = segment.find('[');
+   *hasId = bracket != npos;
    if (*hasId) {
-      if (path[end - 1] != ']') throw InvalidArgumentException();
-      id->assign(path, bracket + 1, end - bracket - 2);
+      if (segment.back() != ']') throw InvalidArgumentException();
+      *id = segment.substr(bracket + 1, segment.size() - bracket - 2);
    }
-   tag->assign(path, begin, std::min(bracket, end) - begin);
+   *tag = segment.substr(0, bracket);
    return end + 1;
 }
 
@@ -217,29 +191,40 @@ bool ConfigBase::ViewBase::Get(std::string const& path, std::string* out) {
 bool ConfigBase::ViewBase::Get(std::string const& path, int* out) {
    std::string text;
    if (!Get(path, &text)) return false;
-   using Limits = std::numeric_limits<int>;
-   *out = static_cast<int>(std::clamp<long long>(ParseInteger(text), Limits::min(), Limits::max()));
+   auto number = Lib::ParseNumber32<int32_t>(text.c_str(), 10);
+   RequireWhole(text, number.end, kNotAnInteger);
+   *out = number.value;
    return true;
 }
 
 bool ConfigBase::ViewBase::Get(std::string const& path, long long* out) {
    std::string text;
    if (!Get(path, &text)) return false;
-   *out = ParseInteger(text);
-   return true;
-}
-
-bool ConfigBase::ViewBase::Get(std::string const& path, bool* out) {
-   std::string text;
-   if (!Get(path, &text)) return false;
-   *out = ParseBoolean(text);
+   char* end;
+   long long value = strtoll(text.c_str(), &end, 10);
+   RequireWhole(text, end, kNotAnInteger);
+   *out = value;
    return true;
 }
 
 bool ConfigBase::ViewBase::Get(std::string const& path, double* out) {
    std::string text;
    if (!Get(path, &text)) return false;
-   *out = ParseDouble(text);
+   // A stored number means the same whatever language the process speaks.
+   static locale_t const cLocale = newlocale(LC_ALL_MASK, "C", nullptr);
+   char* end;
+   double value = strtod_l(text.c_str(), &end, cLocale);
+   RequireWhole(text, end, "Config value not a double");
+   *out = value;
+   return true;
+}
+
+bool ConfigBase::ViewBase::Get(std::string const& path, bool* out) {
+   std::string text;
+   if (!Get(path, &text)) return false;
+   text = StringUtil::ToLower(text);
+   if (text != "true" && text != "false") throw NumberFormatException("Config Value not a boolean");
+   *out = text == "true";
    return true;
 }
 

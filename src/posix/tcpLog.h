@@ -1,0 +1,17 @@
+#pragma once
+
+#include <atomic>
+
+#include <tavrik/service/logger.h>
+
+namespace Tavrik::System {
+
+// The "TCP" logger of everything that moves bytes; null while no thread pool runs. It stays valid
+// on every thread that is enlisted in the pool.
+extern std::atomic<Service::Logger*> sTCPLog;
+
+// There must be none. Throws NotInitializedException when there is no default logger.
+void InitTCPLog();
+void ReleaseTCPLog();
+
+}

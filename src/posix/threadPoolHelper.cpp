@@ -1,0 +1,74 @@
+#include "posix/threadPoolHelper.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include <tavrik/formatter.h>
+#include <tavrik/system/systemException.h>
+
+#include "posix/tcpLog.h"
+
+namespace Tavrik::System {
+
+constinit std::atomic<bool> HandleWriter::_stressPartialWrites = false;
+
+void IoWorker::SetSocketErrorFromMask(int revents) {
+   if (revents & POLLNVAL) {
+      SetCanceled();
+   } else if (revents & POLLERR) {
+      int pending = 0;
+      socklen_t size = sizeof(pending);
+      if (getsockopt(_handle, SOL_SOCKET, SO_ERROR, &pending, &size) != 0) pending = errno;
+      SetError(pending ? pending : ENOTCONN);
+      if (!pending) _unexplainedEvents = revents;
+   } else if ((revents & POLLHUP) && !(revents & POLLIN)) {
+      SetError(ENOTCONN);
+   }
+}
+
+std::unique_ptr<Exception> IoWorker::MakeException() const {
+   if (!_error) return nullptr;
+   if (_error == Canceled) return std::make_unique<CanceledException>();
+   if (!_unexplainedEvents) return std::make_unique<SystemException>(_error);
+   return std::make_unique<SystemException>(
+      _error, MessageFormatter::ASPrint("%1 (poll revent=%2)", GetErrorMessage(_error),
+                                        PrintFormatter(_unexplainedEvents, "0x%X")));
+}
+
+void NormalIo::ProcessIo(int revents) {
+   if (revents & POLLNVAL) {
+      SetCanceled();
+   } else {
+      ssize_t const moved = Transfer();
+      if (moved < 0) SetError(errno);
+      _bufProcessed = std::max<int>(moved, 0);
+   }
+   TAVRIK_LOG(sTCPLog.load(), info,
+              "%1::ProcessIo(mask=%2), _handle=%3, _bufProcessed=%4, _exception=%5", GetName(),
+              PrintFormatter(revents, "0x%X"), _handle, _bufProcessed, MakeException().get());
+}
+
+// Sockets may be in blocking mode for somebody else, and their peers may be gone: neither may stop
+// the poll thread or the process.
+ssize_t HandleReader::Transfer() {
+   if (_bufLen <= 0) return 0;
+   ssize_t const received = recv(_handle, _buf, _bufLen, MSG_DONTWAIT);
+   return received < 0 && errno == ENOTSOCK ? read(_handle, _buf, _bufLen) : received;
+}
+
+ssize_t HandleWriter::Transfer() {
+   int const count = _stressPartialWrites ? std::min(_bufLen / 2 + 1, _bufLen) : _bufLen;
+   ssize_t sent = send(_handle, _buf, count, MSG_DONTWAIT | MSG_NOSIGNAL);
+   if (sent < 0 && errno == ENOTSOCK) sent = write(_handle, _buf, count);
+   return sent < 0 && errno == EAGAIN ? 0 : sent;
+}
+
+void SocketWatcher::ProcessIo(int revents) {
+   SetSocketErrorFromMask(revents);
+   TAVRIK_LOG(sTCPLog.load(), info, "%1::ProcessIo(mask=%2), _handle=%3, _exception=%4", GetName(),
+              PrintFormatter(revents, "0x%X"), _handle, MakeException().get());
+}
+
+}

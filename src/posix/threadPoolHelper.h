@@ -1,0 +1,190 @@
+#pragma once
+
+#include <poll.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+#include <tavrik/exception.h>
+#include <tavrik/functor.h>
+#include <tavrik/object.h>
+
+// What the thread pool runs. The pool makes an item for one run, and lets it go right after that,
+// together with its functor and all that the functor holds.
+namespace Tavrik::System {
+
+// How many items run at once is limited for each group apart.
+enum class ThreadLabel { Io, Task };
+constexpr int ThreadLabelCount = 2;
+
+class Worker : public ObjectImpl {
+public:
+   explicit Worker(ThreadLabel label) : _label(label) {}
+   // Calls the item's functor. What the functor throws reaches the caller.
+   virtual void InvokeWork() = 0;
+
+   ThreadLabel const _label;
+};
+
+class RegularWork : public Worker {
+public:
+   explicit RegularWork(Functor<void> const& functor)
+      : Worker(ThreadLabel::Task), _functor(functor) {}
+   void InvokeWork() override { _functor.Invoke(); }
+
+private:
+   Functor<void> const _functor;
+};
+
+class TimedWorker : public RegularWork {
+public:
+   // The due time is one of the monotonic clock, in microseconds.
+   TimedWorker(Functor<void> const& functor, int64_t dueTime)
+      : RegularWork(functor), _dueTime(dueTime) {}
+
+   int64_t const _dueTime;
+};
+
+class IOCompletion : public Worker {
+public:
+   IOCompletion(std::unique_ptr<Exception> error, int value,
+                Functor<void, Exception*, int> const& functor)
+      : Worker(ThreadLabel::Io), _error(std::move(error)), _value(value), _functor(functor) {}
+   void InvokeWork() override { _functor.Invoke(_error.get(), _value); }
+
+private:
+   std::unique_ptr<Exception> const _error;
+   int const _value;
+   Functor<void, Exception*, int> const _functor;
+};
+
+// One registration of a descriptor for one direction. When the descriptor is ready, ProcessIo is
+// called once; when the registration is cancelled before that, ProcessCancellation is. Then it runs
+// as an item.
+class IoWorker : public Worker {
+public:
+   // `events` is POLLIN or POLLOUT.
+   IoWorker(int handle, int events) : Worker(ThreadLabel::Io), _handle(handle), _events(events) {}
+   // On the poll thread, with all that poll() has reported. Neither blocks nor throws.
+   virtual void ProcessIo(int revents) = 0;
+   virtual void ProcessCancellation() { SetCanceled(); }
+
+   int const _handle;
+   int const _events;
+
+protected:
+   void SetCanceled() { _error = Canceled; }
+   void SetError(int error) { _error = error; }
+   void SetSocketErrorFromMask(int revents);
+   // Null when there was no error.
+   std::unique_ptr<Exception> MakeException() const;
+
+private:
+   static constexpr int Canceled = -1;
+
+   // An exception takes its back trace, which is no work for the poll thread: it keeps numbers.
+   int _error = 0;
+   int _unexplainedEvents = 0;
+};
+
+// Moves bytes between the descriptor and the caller's buffer, in one system call.
+class NormalIo : public IoWorker {
+public:
+   using Completion = Functor<void, int, void*, int, Exception*>;
+
+   NormalIo(int handle, int events, Completion const& functor, char* buffer, int length)
+      : IoWorker(handle, events), _buf(buffer), _bufLen(length), _functor(functor) {}
+   void ProcessIo(int revents) override;
+   void InvokeWork() override {
+      _functor.Invoke(_bufProcessed, _buf, _bufLen, MakeException().get());
+   }
+
+protected:
+   // Returns the number of bytes, or -1 with errno.
+   virtual ssize_t Transfer() = 0;
+   virtual char const* GetName() const = 0;
+
+   char* const _buf;
+   int const _bufLen;
+
+private:
+   int _bufProcessed = 0;
+   Completion const _functor;
+};
+
+class HandleReader : public NormalIo {
+public:
+   HandleReader(int handle, Completion const& functor, char* buffer, int length)
+      : NormalIo(handle, POLLIN, functor, buffer, length) {}
+
+protected:
+   ssize_t Transfer() override;
+   char const* GetName() const override { return "HandleReader"; }
+};
+
+class HandleWriter : public NormalIo {
+public:
+   HandleWriter(int handle, Completion const& functor, char const* buffer, int length)
+      : NormalIo(handle, POLLOUT, functor, const_cast<char*>(buffer), length) {}
+
+   // Makes every write a partial one, so that callers show whether they can take it.
+   static std::atomic<bool> _stressPartialWrites;
+
+protected:
+   ssize_t Transfer() override;
+   char const* GetName() const override { return "HandleWriter"; }
+};
+
+// Reports that a socket has got somewhere; the caller does the rest.
+class SocketWatcher : public IoWorker {
+public:
+   using Completion = Functor<void, Exception*>;
+
+   SocketWatcher(int handle, int events, Completion const& functor)
+      : IoWorker(handle, events), _functor(functor) {}
+   void ProcessIo(int revents) override;
+   void InvokeWork() override { _functor.Invoke(MakeException().get()); }
+
+protected:
+   virtual char const* GetName() const = 0;
+
+private:
+   Completion const _functor;
+};
+
+// Waits for a connection to a listening socket.
+class Acceptor : public SocketWatcher {
+public:
+   Acceptor(int handle, Completion const& functor) : SocketWatcher(handle, POLLIN, functor) {}
+
+protected:
+   char const* GetName() const override { return "Acceptor"; }
+};
+
+// Waits for the outcome of a connect that is under way.
+class Connector : public SocketWatcher {
+public:
+   Connector(int handle, Completion const& functor) : SocketWatcher(handle, POLLOUT, functor) {}
+
+protected:
+   char const* GetName() const override { return "Connector"; }
+};
+
+// Waits until a descriptor becomes readable. A cancelled one does not call its functor.
+class Poller : public IoWorker {
+public:
+   Poller(int handle, Functor<void> const& functor) : IoWorker(handle, POLLIN), _functor(functor) {}
+   void ProcessIo(int) override {}
+   void ProcessCancellation() override { _canceled = true; }
+   void InvokeWork() override {
+      if (!_canceled) _functor.Invoke();
+   }
+
+private:
+   Functor<void> const _functor;
+   bool _canceled = false;
+};
+
+}
