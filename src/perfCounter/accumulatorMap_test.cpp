@@ -9,6 +9,7 @@
 #include <tavrik/exception.h>
 #include <tavrik/perfCounter/query.h>
 #include "main/logger/capturedLog.h"
+#include "system/perThread.h"
 
 namespace Tavrik::PerfCounter {
 
@@ -131,6 +132,26 @@ TEST_F(AccumulatorMapTest, RecordingWhileMerging) {
    { TlsScope scope; }
    EXPECT_THAT(Visible(), ElementsAre("/Lines/total 1"));
    Service::SetDefaultLogger(nullptr);
+}
+
+// What a thread keeps in its slots ends with it, before and after its statistics do.
+TEST_F(AccumulatorMapTest, RecordingWhileTheThreadEnds) {
+   struct Recording : ObjectImpl {
+      ~Recording() override {
+         TlsScope scope;
+         Record("Ended", 1);
+      }
+   };
+   // Slots are emptied in the order of their making.
+   static System::PerThread<Recording> const before;
+   { TlsScope makesItsSlot; }
+   static System::PerThread<Recording> const after;
+   std::thread([] {
+      before.Get();
+      after.Get();
+      TlsScope scope;
+   }).join();
+   EXPECT_THAT(Visible(), ElementsAre("/Ended/total 2"));
 }
 
 // Workers, readers and whoever clears the counters use them at once.
