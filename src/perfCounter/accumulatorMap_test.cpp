@@ -111,7 +111,8 @@ TEST_F(AccumulatorMapTest, EntriesOfItsOwn) {
    EXPECT_THAT(Visible(), IsEmpty());
 }
 
-// A log writer may count its lines: the samples of a line about merging wait for the next scope.
+// A log writer may count its lines. What it records of a line about merging waits for the next
+// scope, and no lock is held while it writes.
 TEST_F(AccumulatorMapTest, RecordingWhileMerging) {
    struct CountingWriter : ObjectImpl, virtual Writer {
       void Write(char const*, int) override {
@@ -124,13 +125,19 @@ TEST_F(AccumulatorMapTest, RecordingWhileMerging) {
    Ref<Service::Logger> logger;
    Service::CreateLogger(MakeRef<CountingWriter>().Get(), "Test", nullptr, logger);
    Service::SetDefaultLogger(logger.Get());
+
+   auto counter = MakeRef<LwCounter>();
+   counter->SetName("/Taken");
+   auto taken = MakeRef<PublishedAccumulator>(counter.Get());
+   taken->Publish(GetCounterRegistry());
    {
       TlsScope scope;
-      Record("B//C", 1);
+      Record("Taken", 1);
    }
-   EXPECT_THAT(Visible(), IsEmpty());
+   EXPECT_THAT(Visible(), ElementsAre("/Taken/total 0"));
    { TlsScope scope; }
-   EXPECT_THAT(Visible(), ElementsAre("/Lines/total 1"));
+   EXPECT_THAT(Visible(), ElementsAre("/Lines/total 2", "/Taken/total 0"));
+   taken->Unpublish();
    Service::SetDefaultLogger(nullptr);
 }
 
