@@ -1,5 +1,6 @@
 #pragma once
 
+#include <tavrik/atomic.h>
 #include <tavrik/lib/basicTypes.h>
 
 // Blocking between threads and, for records in shared memory that were given a path, between
@@ -7,34 +8,36 @@
 // through the functions.
 
 struct SyncWaitQ {
-   Bool initialized;
-   uint8_t reserved1[7];
-   alignas(8) uint64_t seq;  // counts the wake-ups
-   uint32_t waiters;
-   char path[256];  // of the FIFOs of a named queue, else empty
-   uint8_t reserved2[4];
-   alignas(8) int32_t pipe[2];  // read end, write end
+   Bool initialized = false;
+   uint8_t reserved1[7] = {};
+   Tavrik::Atomic<uint64_t> seq = 0;  // counts the wake-ups
+   Tavrik::Atomic<uint32_t> waiters = 0;
+   char path[256] = {};  // of the FIFOs of a named queue, else empty
+   uint8_t reserved2[4] = {};
+   Tavrik::Atomic<uint64_t> pipe = 0;  // read end in the low half, write end in the high one
 };
 
 struct SyncMutex {
    SyncWaitQ queue;
-   uint32_t unlocked;  // 1 free, 0 held
-   uint32_t reserved[7];
+   Tavrik::Atomic<uint32_t> unlocked = 0;  // 1 free, 0 held
+   uint32_t reserved[7] = {};
 };
 
 struct SyncRecMutex {
    SyncMutex mutex;
-   int32_t owner;  // thread id, -1 when free
-   uint32_t depth;
+   Tavrik::Atomic<int32_t> owner = -1;  // thread id, -1 when free
+   uint32_t depth = 0;
 };
 
-static_assert(sizeof(SyncWaitQ) == 288 && offsetof(SyncWaitQ, pipe) == 280);
+static_assert(sizeof(SyncWaitQ) == 288 && offsetof(SyncWaitQ, seq) == 8 &&
+              offsetof(SyncWaitQ, waiters) == 16 && offsetof(SyncWaitQ, path) == 20 &&
+              offsetof(SyncWaitQ, pipe) == 280);
 static_assert(sizeof(SyncMutex) == 320 && offsetof(SyncMutex, unlocked) == 288);
-static_assert(sizeof(SyncRecMutex) == 328);
+static_assert(sizeof(SyncRecMutex) == 328 && offsetof(SyncRecMutex, owner) == 320);
 
 extern "C" {
 
-// A null path makes a queue for one process.
+// A null path makes a queue for one process. Paths have at most 256 bytes.
 TAVRIK_API Bool SyncWaitQ_Init(SyncWaitQ* queue, char const* path);
 TAVRIK_API void SyncWaitQ_Destroy(SyncWaitQ* queue);
 // A descriptor that becomes readable at the next wake-up, or -1; Remove closes it.

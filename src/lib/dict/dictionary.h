@@ -1,0 +1,52 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <string>
+
+#include <tavrik/lib/hash.h>
+
+#include "lib/dict/dictValue.h"
+
+namespace Tavrik::Lib {
+
+struct DictEntry {
+   DictEntry(std::string entryName, DictValue entryValue, int entryLevel)
+      : name(std::move(entryName)), value(std::move(entryValue)), level(entryLevel & 0xf) {}
+
+   // Converts the value when it has another type. Callers use one type per name; those that don't
+   // must still not read a number as a text.
+   void ConvertTo(int type);
+   void Replace(DictValue newValue);
+
+   std::string const name;  // the index refers to it
+   DictValue value;
+   int level;
+   bool modified = false;
+   bool header = false;
+   bool clearText = false;
+   bool onLine = false;  // a line of the file defines it
+};
+
+struct DictLine {
+   std::string text;
+   DictEntry* entry;  // null for a verbatim line
+};
+
+struct FreeHash {
+   void operator()(Hash* table) const { Hash_Free(table); }
+};
+
+}
+
+struct Dictionary {
+   Tavrik::Lib::DictEntry* Find(char const* name) const;
+   Tavrik::Lib::DictEntry& Add(char const* name, Tavrik::Lib::DictValue value, int level);
+   void Clear();
+
+   std::list<Tavrik::Lib::DictEntry> entries;
+   std::list<Tavrik::Lib::DictLine> lines;
+   std::unique_ptr<Hash, Tavrik::Lib::FreeHash> index{Hash_Alloc(512, nullptr)};
+   bool modified = false;  // beyond what the entries say
+   KeySafe* keySafe = nullptr;
+};

@@ -1,0 +1,96 @@
+#include "lib/dict/savedFile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <string>
+
+#include <tavrik/finally.h>
+
+#include "posix/descriptor.h"
+
+using Tavrik::System::Descriptor;
+using Tavrik::System::WriteAll;
+
+namespace Tavrik::Lib {
+
+namespace {
+
+using Result = std::optional<SaveFailure>;
+
+Result Failed(SaveStep step, int error = errno) {
+   return SaveFailure{step, error};
+}
+
+Result WriteAndSync(Descriptor const& file, std::string_view content) {
+   if (int error = WriteAll(file.Get(), content.data(), int(content.size()))) {
+      return Failed(SaveStep::Write, error);
+   }
+   // Devices have nothing to sync.
+   if (fsync(file.Get()) != 0 && errno != EINVAL && errno != EROFS) return Failed(SaveStep::Close);
+   return {};
+}
+
+// The file behind the links of a path, whether it exists or not.
+std::string Resolve(std::filesystem::path path) {
+   int constexpr kMaxLinks = 40;
+   std::error_code error;
+   for (int n = 0; n < kMaxLinks && std::filesystem::is_symlink(path, error); ++n) {
+      path = path.parent_path() / std::filesystem::read_symlink(path, error);
+   }
+   return path;
+}
+
+// `old` is null when there is no file yet. Until the new file is ready and when it can't take its
+// place, the failure is one of opening.
+Result Replace(std::string const& target, struct stat const* old, std::string_view content) {
+   std::string name;
+   Descriptor file;
+   for (int n = 0; !file.IsOpen(); ++n) {
+      name = target + ".new" + std::to_string(n);
+      file.Reset(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, old ? 0600 : 0666));
+      if (!file.IsOpen() && errno != EEXIST) return Failed(SaveStep::Open);
+   }
+   Finally removeNew([&] { unlink(name.c_str()); });
+
+   // The owner first: changing it may clear bits of the mode.
+   if (old && (fchown(file.Get(), old->st_uid, old->st_gid) != 0 ||
+               fchmod(file.Get(), old->st_mode & 07777) != 0)) {
+      return Failed(SaveStep::Open);
+   }
+   if (Result failure = WriteAndSync(file, content)) return failure;
+   if (rename(name.c_str(), target.c_str()) != 0) return Failed(SaveStep::Open);
+   removeNew.Dismiss();
+   return {};
+}
+
+Result Overwrite(Descriptor const& file, struct stat const& old, std::string_view content) {
+   if (!S_ISREG(old.st_mode)) return WriteAndSync(file, content);
+   // A full disk must show before the old content goes.
+   if (int error = posix_fallocate(file.Get(), 0, off_t(content.size()))) {
+      ftruncate(file.Get(), old.st_size);
+      return Failed(SaveStep::Write, error);
+   }
+   if (Result failure = WriteAndSync(file, content)) return failure;
+   if (ftruncate(file.Get(), off_t(content.size())) != 0) return Failed(SaveStep::Write);
+   return {};
+}
+
+}
+
+Result SaveFile(char const* path, std::string_view content) {
+   Descriptor const file(open(path, O_WRONLY | O_CLOEXEC | O_NOCTTY));
+   if (!file.IsOpen() && errno == ENOENT) return Replace(Resolve(path), nullptr, content);
+
+   struct stat old;
+   if (!file.IsOpen() || fstat(file.Get(), &old) != 0) return Failed(SaveStep::Open);
+   if (S_ISREG(old.st_mode)) {
+      Result const failure = Replace(Resolve(path), &old, content);
+      if (!failure || failure->step != SaveStep::Open) return failure;
+   }
+   return Overwrite(file, old, content);
+}
+
+}

@@ -1,0 +1,197 @@
+#include <tavrik/lib/fileLock.h>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <memory>
+#include <mutex>
+#include <regex>
+
+#include <tavrik/finally.h>
+#include <tavrik/lib/err.h>
+#include <tavrik/lib/file.h>
+#include <tavrik/lib/log.h>
+#include <tavrik/lib/str.h>
+
+#include "lib/file/directory.h"
+#include "lib/file/fileLocks.h"
+#include "lib/file/lockedFile.h"
+#include "lib/file/ownLockFiles.h"
+#include "lib/misc/heapText.h"
+#include "lib/misc/rootRights.h"
+
+using Tavrik::System::Descriptor;
+
+namespace Tavrik::Lib {
+
+namespace {
+
+bool sUseAdvisoryLocks = false;
+
+// A lock that this process holds.
+struct HeldLock {
+   std::string givenPath;
+   bool readOnly;
+   std::unique_ptr<LockedFile> file;
+   bool covered = false;                // by our own writer lock
+   Descriptor advisory = Descriptor();  // open: an advisory lock
+   pid_t process = getpid();            // a forked child must not release its parent's
+   uint32_t token = 0;                  // of an open file
+
+   bool Release() const { return covered || advisory.IsOpen() || file->Unlock(readOnly); }
+};
+
+class HeldLocks {
+public:
+   static HeldLocks& Get() {
+      static HeldLocks& locks = *new HeldLocks;
+      return locks;
+   }
+
+   void Add(HeldLock lock) {
+      std::lock_guard const guard(_mutex);
+      _locks.push_back(std::move(lock));
+   }
+
+   template <class Predicate>
+   std::optional<HeldLock> Take(Predicate matches) {
+      std::lock_guard const guard(_mutex);
+      auto const lock = std::find_if(_locks.begin(), _locks.end(), [&](HeldLock const& lock) {
+         return lock.process == getpid() && matches(lock);
+      });
+      if (lock == _locks.end()) return std::nullopt;
+      std::optional<HeldLock> taken = std::move(*lock);
+      _locks.erase(lock);
+      return taken;
+   }
+
+private:
+   std::mutex _mutex;
+   std::vector<HeldLock> _locks;
+};
+
+// Null, after a warning, when the full path can't be told.
+std::unique_ptr<LockedFile> FindFile(char const* path) {
+   char fullPath[PATH_MAX];
+   if (!FileLock_LockFilePrefix(path, fullPath, sizeof fullPath)) return nullptr;
+   std::string const directory(fullPath, File_FindLastSlash(fullPath) + 1);
+   return std::make_unique<LockedFile>(fullPath, !File_IsRemote(directory.c_str()));
+}
+
+LockResult LockAdvisory(char const* path, bool readOnly, Descriptor* holder) {
+   Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
+   if (!file.IsOpen()) {
+      Warning("FILEIO: Cannot open %s for locking (%s).\n", path, Err_ErrString());
+      return kLockError;
+   }
+   if (flock(file.Get(), (readOnly ? LOCK_SH : LOCK_EX) | LOCK_NB) != 0) {
+      if (errno == EWOULDBLOCK) return kLockBusy;
+      Warning("FILEIO: Cannot lock %s (%s).\n", path, Err_ErrString());
+      return kLockError;
+   }
+   *holder = std::move(file);
+   return kLocked;
+}
+
+LockResult Lock(char const* path, bool readOnly, uint32_t token) {
+   HeldLock lock = {.givenPath = path ? path : "", .readOnly = readOnly, .file = FindFile(path)};
+   if (!lock.file) return kLockError;
+   LockResult const result = sUseAdvisoryLocks
+                                ? LockAdvisory(lock.file->Path().c_str(), readOnly, &lock.advisory)
+                                : lock.file->Lock(readOnly, &lock.covered);
+   if (result != kLocked) return result;
+   lock.token = token;
+   HeldLocks::Get().Add(std::move(lock));
+   return kLocked;
+}
+
+}
+
+uint32_t LockFile(char const* path, bool readOnly) {
+   static constinit std::atomic<uint32_t> lastToken = 0;
+   uint32_t token = ++lastToken;
+   if (token == 0) token = ++lastToken;
+   return Lock(path, readOnly, token) == kLocked ? token : 0;
+}
+
+void UnlockFile(uint32_t token) {
+   if (token == 0) return;
+   Finally keepError([error = errno] { errno = error; });
+   auto const lock =
+      HeldLocks::Get().Take([=](HeldLock const& held) { return held.token == token; });
+   if (lock) lock->Release();
+}
+
+}
+
+using namespace Tavrik::Lib;
+
+void FileLock_Init(Bool useAdvisoryLocks, int32_t processId, int32_t) {
+   sUseAdvisoryLocks = useAdvisoryLocks;
+   SetSharedProcessId(processId);
+}
+
+int FileLock_Lock(char const* path, Bool readOnly) {
+   return Lock(path, readOnly, 0);
+}
+
+int FileLock_Unlock(char const* path, Bool readOnly) {
+   auto const file = FindFile(path);
+   auto take = [=](auto isSame) {
+      return HeldLocks::Get().Take([=](HeldLock const& held) {
+         return held.token == 0 && held.readOnly == readOnly && isSame(held);
+      });
+   };
+   auto lock = take([&](auto& held) { return file && held.file->Path() == file->Path(); });
+   // The working directory may have changed, or a link may have come.
+   if (!lock) lock = take([&](auto& held) { return held.givenPath == path; });
+   if (lock) return lock->Release();
+   if (!file) return -1;
+   if (!sUseAdvisoryLocks) return file->Unlock(readOnly);
+   Warning("FILEIO: Cannot unlock %s (%s).\n", path, Err_Errno2String(ENOLCK));
+   return -1;
+}
+
+int FileLock_LockGeneric(char const* prefix, char const* suffix, char const* scratchBase,
+                         Bool local, Bool privileged) {
+   LockFileTurn const turn(prefix);
+   std::optional<RootRights> rights;
+   if (privileged) rights.emplace();
+   return CreateLockFile(prefix, suffix, scratchBase, local);
+}
+
+Bool FileLock_UnlockGeneric(char const* prefix, char const* suffix, Bool privileged) {
+   std::optional<RootRights> rights;
+   if (privileged) rights.emplace();
+   return RemoveLockFile(prefix, suffix);
+}
+
+Bool FileLock_LockFilePrefix(char const* path, char* buffer, size_t size) {
+   HeapText const fullPath(File_FullPath(path));
+   if (fullPath && Str_Snprintf(buffer, size, "%s", fullPath.get()) >= 0) return true;
+   Warning("FILEIO: Cannot resolve full path for %s.\n", path);
+   return false;
+}
+
+void FileLock_CleanTempRedoDir(char const* directory) {
+   Descriptor const open = OpenDirectory(AT_FDCWD, directory);
+   std::vector<std::string> names;
+   if (!open.IsOpen() || !ReadDirectory(open.Get(), &names) || File_IsRemote(directory)) return;
+
+   static std::regex const lockOfScratchFile(R"((.*\.TMPREDO_.{6})\.WRITELOCK)");
+   LockRecord const own = LockRecord::Own(true);
+   for (std::string const& name : names) {
+      std::smatch match;
+      if (!std::regex_match(name, match, lockOfScratchFile)) continue;
+      std::string const lockFile = std::string(directory) + "/" + name;
+      auto const record = ReadLockRecord(lockFile);
+      if (!record || IsHolding(*record, own, lockFile)) continue;
+      unlinkat(open.Get(), match[1].str().c_str(), 0);
+      unlinkat(open.Get(), name.c_str(), 0);
+   }
+}

@@ -1,0 +1,122 @@
+#include "lib/user/msg/stdioCallbacks.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <string>
+
+#include <tavrik/lib/productState.h>
+
+#include "lib/user/msg/messageText.h"
+
+using namespace Tavrik::Lib;
+
+namespace {
+
+std::atomic<bool> waitForEnter = true;
+
+// False at the end of the input.
+bool ReadLine(char (&line)[1024]) {
+   return fgets(line, sizeof line, stdin) != nullptr;
+}
+
+void PrintHeader(char const* title, char const* text) {
+   printf("\n\n%s %s:\n%s\n", ProductState_GetName(), LocalText(title).c_str(), text);
+}
+
+void PrintChoice(int number, char const* text) {
+   printf("%d) %s\n", number, text);
+}
+
+void Prompt(int highest) {
+   char* prompt =
+      Msg_Format("@&!*@*@(msg.msg.chooseNumber)Please choose a number [0-%d]: ", highest);
+   fputs(prompt, stdout);
+   free(prompt);
+   fflush(stdout);
+}
+
+void Post(int type, char const*, char const* text) {
+   bool const wait = waitForEnter;
+   std::string const prompt =
+      wait ? LocalText("@&!*@*@(msg.msg.pressEnter)Press \"Enter\" to continue...") : "";
+   fprintf(stderr, "\n\n%s %s:\n%s\n%s\n", ProductState_GetName(),
+           LocalText(MessageTitle(type)).c_str(), text, prompt.c_str());
+   while (wait) {
+      int const c = getchar();
+      if (c == '\n' || c == EOF) return;
+   }
+}
+
+int Question(char const* const* buttons, int defaultAnswer, char const*, char const* text) {
+   PrintHeader("@&!*@*@(msg.msg.question)Question", text);
+   unsigned count = 0;
+   for (; buttons[count]; ++count) PrintChoice(int(count), buttons[count]);
+   putchar('\n');
+   for (char line[1024];;) {
+      Prompt(int(count) - 1);
+      if (!ReadLine(line)) return defaultAnswer;
+      putchar('\n');
+      char const* number = line + strspn(line, " \t\r");
+      size_t const digits = strspn(number, "0123456789");
+      bool const alone = digits > 0 && !number[digits + strspn(number + digits, " \t\r\n")];
+      unsigned long const answer = strtoul(number, nullptr, 10);
+      if (alone && answer < count) return int(answer);
+   }
+}
+
+int Hint(int hintType, char const*, char const* text) {
+   int const highest = hintType == 1 ? MsgHintCancel : MsgHintOK;
+   PrintHeader("@&!*@*@(msg.msg.hint)Hint", text);
+   for (int i = 0; i <= highest; ++i) {
+      PrintChoice(i, LocalText(Msg_OKCancelButtons[i]).c_str());
+   }
+   for (char line[1024];;) {
+      Prompt(highest);
+      if (!ReadLine(line)) return highest;
+      int answer;
+      if (sscanf(line, "%d", &answer) == 1 && 0 <= answer && answer <= highest) return answer;
+   }
+}
+
+// Keeps one line up to date; a negative percentage brings its text.
+int Progress(char const*, char const* text, int percent, Bool) {
+   static constinit std::mutex mutex;
+   static constinit char current[80] = "";
+   std::lock_guard guard(mutex);
+   if (percent < 0) snprintf(current, sizeof current, "%s", text);
+   char line[sizeof current];
+   snprintf(line, sizeof line, "%.*s (%d%%)", 64, current, percent);
+   printf("\r%-*.*s", 79, 79, line);
+   if (percent > 100) putchar('\n');
+   fflush(stdout);
+   return 0;
+}
+
+}
+
+namespace Tavrik::Lib {
+
+MsgCallbackList const kStdioCallbacks = {Post, Question, Progress, Hint, nullptr, nullptr, nullptr};
+
+char const* MessageTitle(int type) {
+   switch (type) {
+      case MsgWarning:
+         return "@&!*@*@(msg.msg.warning)Warning";
+      case MsgError:
+         return "@&!*@*@(msg.msg.error)Error";
+      case MsgConfigEditor:
+         return "@&!*@*@(msg.msg.configEditor)Configuration editor";
+      case MsgHomePage:
+         return "@&!*@*@(msg.msg.homePageInfo)Home page info";
+      default:
+         return "@&!*@*@(msg.msg.info)Information";
+   }
+}
+
+}
+
+void MsgSetPostStderrBlock(Bool block) {
+   waitForEnter = block;
+}
