@@ -18,6 +18,7 @@ function(tavrik_private_include folder result)
    get_filename_component(parent ${root}/${folder} DIRECTORY)
    file(MAKE_DIRECTORY ${parent})
    file(CREATE_LINK ${PROJECT_SOURCE_DIR}/src/${folder} ${root}/${folder} SYMBOLIC)
+   target_compile_options(tavrik_options INTERFACE -fmacro-prefix-map=private/${name}/=)
    set(${result} ${root} PARENT_SCOPE)
 endfunction()
 
@@ -54,7 +55,10 @@ function(tavrik_folder folder)
       add_executable(${name}_test ${tests})
       target_include_directories(${name}_test PRIVATE ${includes})
       target_link_libraries(${name}_test PRIVATE tavrik tavrik_options GTest::gmock GTest::gtest_main)
-      gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST TEST_PREFIX ${folder}/
+      gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+                           TEST_PREFIX ${folder}/ TEST_LIST TAVRIK_CASES NO_PRETTY_VALUES
                            PROPERTIES TIMEOUT 120)
+      set_property(DIRECTORY APPEND PROPERTY
+                   TEST_INCLUDE_FILES ${PROJECT_SOURCE_DIR}/cmake/TestLabels.cmake)
    endif()
 endfunction()

@@ -35,15 +35,23 @@ void PollContainer::BeginStep() {
    _stepDone->Broadcast();
 }
 
-// Once for each time that the poll thread waits. The descriptor is closed under the lock as well,
-// so the write never meets somebody else's.
+// Called without the lock: the poll thread takes it as soon as it wakes up.
 void PollContainer::WakeupPoller() {
-   if (std::exchange(_waiting, false)) eventfd_write(_wakeup.Get(), 1);
+   eventfd_write(_wakeup.Get(), 1);
 }
 
 void PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
    if (worker->_handle < 0) throw SystemException(EBADF);  // poll() would ignore it for ever
-   Guard guard(_lock);
+   bool wakeup;
+   {
+      Guard guard(_lock);
+      Insert(worker, number);
+      wakeup = std::exchange(_waiting, false);
+   }
+   if (wakeup) WakeupPoller();
+}
+
+void PollContainer::Insert(Ref<IoWorker> const& worker, int64_t number) {
    if (_stopped) throw InvalidStateException("Thread pool shutdown in progress");
    auto [data, isNew] = _fdTable.try_emplace(worker->_handle);
    if (isNew) {
@@ -58,7 +66,6 @@ void PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
    if (registration.worker) throw AlreadyExistsException();
    registration = {worker, number};
    _ufds[data->second.pollEntry].events |= worker->_events;
-   WakeupPoller();
 }
 
 Ref<IoWorker> PollContainer::RemoveFromContainer(FdTable::iterator data, int events) {
@@ -76,22 +83,33 @@ Ref<IoWorker> PollContainer::RemoveFromContainer(FdTable::iterator data, int eve
 
 Ref<IoWorker> PollContainer::RemoveIoWorker(int handle, int events, int64_t number) {
    Ref<IoWorker> removed;
+   bool wakeup;
+   unsigned step;
+   {
+      Guard guard(_lock);
+      auto data = _fdTable.find(handle);
+      if (data != _fdTable.end() && data->second.For(events).worker &&
+          data->second.For(events).number == number)
+         removed = RemoveFromContainer(data, events);
+      wakeup = std::exchange(_waiting, false);
+      step = _step;
+   }
+   if (wakeup) WakeupPoller();
    Guard guard(_lock);
-   auto data = _fdTable.find(handle);
-   if (data != _fdTable.end() && data->second.For(events).worker &&
-       data->second.For(events).number == number)
-      removed = RemoveFromContainer(data, events);
-   WakeupPoller();
-   for (unsigned const step = _step; step == _step && !_closed;) _stepDone->Wait(_lock.Get());
+   while (step == _step && !_closed) _stepDone->Wait(_lock.Get());
    return removed;
 }
 
 void PollContainer::AddTimer(Ref<TimedWorker> const& worker, int64_t number) {
-   Guard guard(_lock);
-   // After Close nothing would ever let the function go; the timer still counts as pending.
-   Ref<TimedWorker> const kept = _closed ? nullptr : worker;
-   auto const [timer, isNew] = _timers.emplace(std::pair(worker->_dueTime, number), kept);
-   if (timer == _timers.begin()) WakeupPoller();
+   bool wakeup;
+   {
+      Guard guard(_lock);
+      // After Close nothing would ever let the function go; the timer still counts as pending.
+      Ref<TimedWorker> const kept = _closed ? nullptr : worker;
+      auto const [timer, isNew] = _timers.emplace(std::pair(worker->_dueTime, number), kept);
+      wakeup = timer == _timers.begin() && std::exchange(_waiting, false);
+   }
+   if (wakeup) WakeupPoller();
 }
 
 bool PollContainer::RemoveTimer(int64_t dueTime, int64_t number) {
@@ -147,17 +165,16 @@ bool PollContainer::DoPoll(RefVector<Worker>& finished) {
 
    int const count = ppoll(_polled.data(), _polled.size(), limited ? &timeout : nullptr, nullptr);
    SystemErrorCode const error;
-   bool woken;
    {
       Guard guard(_lock);
       BeginStep();
-      woken = !std::exchange(_waiting, false);
+      _waiting = false;
       if (count > 0) TakeReady(count, finished);
       TakeDueTimers(finished);
    }
 
    eventfd_t wakeups;
-   if (woken) eventfd_read(_wakeup.Get(), &wakeups);
+   if (_polled[0].revents) eventfd_read(_wakeup.Get(), &wakeups);
    for (ReadyIo const& io : _ready) io.worker->ProcessIo(io.revents);
    _ready.clear();
    if (count < 0 && error.GetCode() != EINTR) throw SystemException(error);
@@ -165,8 +182,10 @@ bool PollContainer::DoPoll(RefVector<Worker>& finished) {
 }
 
 void PollContainer::Stop() {
-   Guard guard(_lock);
-   _stopped = true;
+   {
+      Guard guard(_lock);
+      _stopped = true;
+   }
    WakeupPoller();
 }
 
@@ -178,7 +197,6 @@ void PollContainer::Close() {
    _closed = true;
    registrations.swap(_fdTable);
    for (auto& [key, timer] : _timers) timers.push_back(std::move(timer));
-   _wakeup.Reset();
 }
 
 }

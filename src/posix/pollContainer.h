@@ -74,10 +74,12 @@ private:
 
    void BeginStep();
    void WakeupPoller();
+   void Insert(Ref<IoWorker> const& worker, int64_t number);
    Ref<IoWorker> RemoveFromContainer(FdTable::iterator data, int events);
    void TakeReady(int count, RefVector<Worker>& finished);
    void TakeDueTimers(RefVector<Worker>& finished);
 
+   Descriptor const _wakeup;
    std::atomic<int64_t> _lastNumber = 0;
 
    Ref<Mutex> _lock;
@@ -86,7 +88,6 @@ private:
    bool _waiting = false;  // the poll thread may sleep and has not been woken yet
    bool _stopped = false;
    bool _closed = false;
-   Descriptor _wakeup;
    std::vector<pollfd> _ufds;
    FdTable _fdTable;
    std::map<std::pair<int64_t, int64_t>, Ref<TimedWorker>> _timers;  // by due time and number

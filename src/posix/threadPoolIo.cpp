@@ -99,14 +99,6 @@ void ThreadPoolPosix::ScheduleTimer(Functor<void> const& function, int64_t delay
    _poller->AddTimer(worker, number);
 }
 
-void ThreadPoolPosix::StartupPollThread() {
-   _numPollThreads++;
-   Finally undo([this] { _numPollThreads--; });
-   Ref<Thread> thread;
-   StartThread(MakeFunctor(this, &ThreadPoolPosix::RunPollThread), thread);
-   undo.Dismiss();
-}
-
 void ThreadPoolPosix::RunPollThread() {
    Enlistment enlistment(this);
    RefVector<Worker> finished;
@@ -128,18 +120,14 @@ void ThreadPoolPosix::RunPollThread() {
    SweepUp();
 }
 
-// The poll thread leaves last. Items that nobody has run hold streams, and streams hold the pool.
+// The poll thread stays until the last worker has gone. Items that nobody has run hold streams, and
+// streams hold the pool.
 void ThreadPoolPosix::SweepUp() {
-   {
-      WorkQueue abandoned;
-      Guard guard(_workLock);
-      while (_numThreadsRunning > 0) _shutdownCondition->Wait(_workLock.Get());
-      _queueClosed = true;
-      std::swap(_workQueue, abandoned);
-   }
+   WorkQueue abandoned;
    Guard guard(_workLock);
-   _numPollThreads--;
-   _shutdownCondition->Broadcast();
+   while (_numThreadsRunning > 0) _shutdownCondition->Wait(_workLock.Get());
+   _queueClosed = true;
+   std::swap(_workQueue, abandoned);
 }
 
 }

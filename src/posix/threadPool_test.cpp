@@ -3,121 +3,14 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
 #include <netinet/in.h>
-#include <sys/socket.h>
 
-#include <filesystem>
-#include <functional>
-#include <future>
 #include <latch>
-#include <map>
 #include <thread>
 
-#include <tavrik/system/clock.h>
-#include <tavrik/system/systemException.h>
-
-#include "main/logger/capturedLog.h"
+#include "posix/testPool.h"
 
 namespace Tavrik::System {
-
-namespace {
-
-using Settings = std::map<std::string, std::string>;
-
-// A configuration with nothing but these settings.
-struct TestConfig {
-   explicit TestConfig(Settings const& settings) {
-      Service::CreateScratchConfig(config);
-      config->GetMainView(view);
-      for (auto const& [key, value] : settings) view->Set(key, value);
-   }
-   Ref<Service::Config> config;
-   Ref<Service::Config::View> view;
-};
-
-// A pool that lasts as long as its scope. The scope's thread is enlisted.
-class ScopedPool {
-public:
-   explicit ScopedPool(
-      Settings const& settings = {}, std::function<bool()> mayStart = [] { return true; }) {
-      Service::SetDefaultLogger(_log.logger.Get());
-      _pool = Ref<Pool>(new Pool(TestConfig(settings).view.Get(), mayStart));
-      _pool->Start();
-      _pool->EnlistThisThread();
-   }
-   ~ScopedPool() {
-      _pool->DelistThisThread();
-      _pool->RequestShutdown();
-      EXPECT_TRUE(_pool->WaitShutdown(-1));
-   }
-
-   ThreadPoolPosix* Get() { return _pool.Get(); }
-   ThreadPoolPosix* operator->() { return Get(); }
-   std::string GetLog() const { return _log.Lines(); }
-
-private:
-   class Pool : public ThreadPoolPosix {
-   public:
-      Pool(Service::Config::View* view, std::function<bool()> const& mayStart)
-         : ThreadPoolPosix(view), _mayStart(mayStart) {}
-
-   protected:
-      void StartThread(Functor<void> const& function, Ref<Thread>& thread) override {
-         if (!_mayStart()) throw SystemException(EAGAIN);
-         ThreadPoolPosix::StartThread(function, thread);
-      }
-
-   private:
-      std::function<bool()> _mayStart;
-   };
-
-   Service::CapturedLog _log;
-   Ref<Pool> _pool;
-};
-
-// Holds items up until it is opened.
-class Gate {
-public:
-   void Open() { _open.set_value(); }
-   void Pass() { _opened.wait(); }
-
-private:
-   std::promise<void> _open;
-   std::shared_future<void> const _opened = _open.get_future().share();
-};
-
-int CountDescriptors() {
-   std::filesystem::directory_iterator const all("/proc/self/fd");
-   return std::distance(begin(all), end(all));
-}
-
-struct SocketPair {
-   SocketPair() { EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0); }
-   ~SocketPair() {
-      for (int end : ends) close(end);
-   }
-   int ends[2];
-};
-
-// What a read or write has come to, as text: "5 bytes" or the error.
-class IoResult {
-public:
-   NormalIo::Completion GetCompletion() {
-      return [this](int moved, void*, int, Exception* error) {
-         _text.set_value(error ? error->what() : std::to_string(moved) + " bytes");
-      };
-   }
-   SocketWatcher::Completion GetWatcher() {
-      return [this](Exception* error) { _text.set_value(error ? error->what() : "ready"); };
-   }
-   std::string Get() { return _text.get_future().get(); }
-
-private:
-   std::promise<std::string> _text;
-};
-
-}
 
 // A bad value must not leave behind what the next pool trips over.
 TEST(ThreadPool, RefusesBadSettingsAndCanBeMadeAgain) {
@@ -199,17 +92,18 @@ TEST(ThreadPool, LimitsEachGroup) {
 }
 
 TEST(ThreadPool, SurvivesWhatItemsThrow) {
-   ScopedPool pool(Settings{{"NumKeepAlive", "1"}, {"MaxThreads", "4"}});
+   ScopedPool pool(Settings{{"TaskMin", "1"}, {"TaskMax", "1"}});  // one after the other
    pool->ScheduleWorkItem([] { throw InvalidStateException("first"); });
    pool->ScheduleWorkItem([] { throw std::runtime_error("second"); });
    pool->ScheduleWorkItem([] { throw 3; });
-   while (pool.GetLog().find("of unknown type") == std::string::npos) std::this_thread::yield();
-   EXPECT_THAT(pool.GetLog(), testing::AllOf(testing::HasSubstr("Unhandled exception:\nfirst"),
-                                             testing::HasSubstr("Backtrace: \n"),
-                                             testing::HasSubstr("Unhandled exception:\nsecond")));
    std::promise<void> alive;
    pool->ScheduleWorkItem([&] { alive.set_value(); });
    alive.get_future().get();
+   EXPECT_THAT(pool.End(),
+               testing::AllOf(testing::HasSubstr("Worker: Unhandled exception:\nfirst"),
+                              testing::HasSubstr("Backtrace: \n"),
+                              testing::HasSubstr("Worker: Unhandled exception:\nsecond"),
+                              testing::HasSubstr("Worker: Unhandled exception of unknown type")));
 }
 
 // The thread limit of a container must not stop the workers that exist, nor flood the log.
@@ -221,7 +115,7 @@ TEST(ThreadPool, GoesOnWithTheWorkersThatCouldBeStarted) {
       pool->ScheduleWorkItem([&] { ran.set_value(); });
       ran.get_future().get();
    }
-   EXPECT_THAT(pool.GetLog(), testing::HasSubstr("No further worker thread can be started"));
+   EXPECT_THAT(pool.End(), testing::HasSubstr("No further worker thread can be started"));
    EXPECT_LT(starts, 20);
 }
 

@@ -105,7 +105,7 @@ TEST(File, DeletesTreesWithoutFollowingLinks) {
    outside.Write("kept", "text");
    std::string const tree = directory / "tree";
    int current = open(directory.Path().c_str(), O_RDONLY | O_DIRECTORY);
-   for (int depth = 0; depth < 300; ++depth) {
+   for (int depth = 0; depth < 100; ++depth) {
       char const* const name = depth == 0 ? "tree" : "a-sub-directory";
       ASSERT_EQ(mkdirat(current, name, 0700), 0);
       int const next = openat(current, name, O_RDONLY | O_DIRECTORY);

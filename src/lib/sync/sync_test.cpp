@@ -157,28 +157,28 @@ TEST(WordSizeSync, RecordsLookTheSameInMemory) {
    EXPECT_EQ(std::string(reinterpret_cast<char const*>(&mutex), sizeof mutex), expected);
 }
 
-// A wake-up lost between two processors shows as a wait of five seconds.
+// A lost wake-up shows as a wait of five seconds.
 TEST(SoakSyncMutex, ProcessesNeverWaitLong) {
    ScratchDirectory directory;
    std::string const path = directory / "mutex";
    for (char const* name : {static_cast<char const*>(nullptr), path.c_str()}) {
-      SCOPED_TRACE(name ? name : "anonymous");
-      Shared<Counter> counter;
-      ASSERT_TRUE(SyncMutex_Init(&counter->mutex, name));
-      auto work = [&] {
-         return int(std::min<int64_t>(Count(&*counter, 100'000).count() / 10, 255));
-      };
-      std::vector<pid_t> workers(2);
-      for (pid_t& worker : workers) {
-         worker = fork();
-         if (worker == 0) _exit(work());
+      for (int round = 0; round < 30; ++round) {
+         int const processes = 2 + round % 3;
+         SCOPED_TRACE(std::string(name ? "named, " : "anonymous, ") + std::to_string(processes));
+         Shared<Counter> counter;
+         ASSERT_TRUE(SyncMutex_Init(&counter->mutex, name));
+         std::vector<pid_t> workers(processes);
+         for (pid_t& worker : workers) {
+            worker = fork();
+            if (worker == 0) _exit(Count(&*counter, 100'000) < std::chrono::seconds(1) ? 0 : 1);
+         }
+         for (pid_t worker : workers) {
+            int status;
+            waitpid(worker, &status, 0);
+            EXPECT_EQ(status, 0);
+         }
+         EXPECT_EQ(counter->value, processes * 100'000);
+         SyncMutex_Destroy(&counter->mutex);
       }
-      for (pid_t worker : workers) {
-         int status;
-         waitpid(worker, &status, 0);
-         EXPECT_LT(WEXITSTATUS(status), 100) << "hundredths of a second";
-         RecordProperty("longest", WEXITSTATUS(status));
-      }
-      EXPECT_EQ(counter->value, 200'000);
    }
 }

@@ -103,8 +103,10 @@ bool WakeAnonymous(SyncWaitQ* queue) {
    return false;
 }
 
-bool WakeNamed(SyncWaitQ* queue) {
-   std::string const name = FifoName(queue, queue->seq.Add(1));
+// Whoever removes the FIFO of a generation must also wake those who joined in time: for anybody
+// else the FIFO is gone.
+bool EndNamedGeneration(SyncWaitQ* queue, uint64_t generation) {
+   std::string const name = FifoName(queue, generation);
    // For reading too: the last waiter may leave before we write, and that would raise SIGPIPE.
    Descriptor const fifo = OpenFifo(name, O_RDWR);
    int const error = errno;
@@ -157,7 +159,7 @@ int SyncWaitQ_Add(SyncWaitQ* queue) {
       queue->waiters.Exchange(1);
       return waiter.Release();
    }
-   if (waiter.IsOpen() && IsNamed(queue)) unlink(FifoName(queue, generation).c_str());
+   if (waiter.IsOpen() && IsNamed(queue)) EndNamedGeneration(queue, generation);
    return MakeReadable().Release();
 }
 
@@ -168,5 +170,5 @@ Bool SyncWaitQ_Remove(SyncWaitQ* queue, int descriptor) {
 Bool SyncWaitQ_WakeUp(SyncWaitQ* queue) {
    if (queue->waiters.Read() == 0) return true;
    queue->waiters.Exchange(0);
-   return IsNamed(queue) ? WakeNamed(queue) : WakeAnonymous(queue);
+   return IsNamed(queue) ? EndNamedGeneration(queue, queue->seq.Add(1)) : WakeAnonymous(queue);
 }
