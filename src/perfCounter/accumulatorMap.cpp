@@ -1,8 +1,9 @@
 #include <tavrik/perfCounter/accumulatorMap.h>
 
+#include <tavrik/exception.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/systemFactory.h>
-#include "perfCounter/failureLog.h"
+#include "perfCounter/warningLog.h"
 
 namespace Tavrik::PerfCounter {
 
@@ -32,19 +33,19 @@ PublishedAccumulator* PublishedAccumulatorMap::Add(std::string const& key, Facto
    accumulator->SetName(key);
    auto created = MakeRef<PublishedAccumulator>(accumulator.Get());
 
-   FailureLog failures(kPublishing);
+   WarningLog warnings;
    System::Guard guard(_lock);
    auto [entry, isNew] = _accumulators.emplace(key, created);
    try {
       if (isNew) created->Publish(_registry);
    } catch (Exception const& error) {
-      failures.Add(error, key);
+      warnings.Add(kPublishing, &error, key);
    }
    return entry->second.Get();
 }
 
 void PublishedAccumulatorMap::Remove(std::string const& key) {
-   FailureLog failures(kUnpublishing);
+   WarningLog warnings;
    decltype(_accumulators)::node_type removed;
    System::Guard guard(_lock);
    auto found = _accumulators.find(key);
@@ -53,12 +54,12 @@ void PublishedAccumulatorMap::Remove(std::string const& key) {
       found->second->Unpublish();
       removed = _accumulators.extract(found);
    } catch (Exception const& error) {
-      failures.Add(error, key);
+      warnings.Add(kUnpublishing, &error, key);
    }
 }
 
 void PublishedAccumulatorMap::Clear() {
-   FailureLog failures(kUnpublishing);
+   WarningLog warnings;
    decltype(_accumulators) removed;
    {
       System::Guard guard(_lock);
@@ -68,13 +69,13 @@ void PublishedAccumulatorMap::Clear() {
       try {
          accumulator->Unpublish();
       } catch (Exception const& error) {
-         failures.Add(error, key);
+         warnings.Add(kUnpublishing, &error, key);
       }
    }
 }
 
 void PublishedAccumulatorMap::Merge(LwStatsBuilderImpl& builder) {
-   FailureLog failures(kMerging);
+   WarningLog warnings;
    System::Guard guard(_lock);
    for (auto const& [key, accumulator] : builder.GetAccumulators()) {
       try {
@@ -86,7 +87,7 @@ void PublishedAccumulatorMap::Merge(LwStatsBuilderImpl& builder) {
             created->Publish(_registry);
          }
       } catch (Exception const& error) {
-         failures.Add(error, key);
+         warnings.Add(kMerging, &error, key);
       }
    }
 }

@@ -18,7 +18,9 @@ void LwCounter::GetValues(Values& values) {
    Append(values, GetName(), Meter::CounterNames[Meter::TOTAL], CUMULATIVE, _total);
 }
 
-void LwCounter::Merge(LwAccumulator* source) { _total += NarrowToType<LwCounter>(source)->_total; }
+void LwCounter::Merge(LwAccumulator* source) {
+   _total += NarrowToType<LwCounter>(source)->_total;
+}
 
 LwMeterAccumulator::LwMeterAccumulator(long long total, long long numSamples, long long min,
                                        long long max)
@@ -48,6 +50,8 @@ void LwHistoryMeterAccumulator::GetValues(Values& values) {
       Append(values, GetName(), "HIST_" + std::to_string(i), ABSOLUTE, _history[i]);
 }
 
-void LwHistoryMeterAccumulator::Merge(LwAccumulator*) { throw NotSupportedException(); }
+void LwHistoryMeterAccumulator::Merge(LwAccumulator*) {
+   throw NotSupportedException();
+}
 
 }

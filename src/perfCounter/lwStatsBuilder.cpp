@@ -35,7 +35,9 @@ void LwStatsBuilderImpl::PopContext() {
    _contexts.pop_back();
 }
 
-std::string LwStatsBuilderImpl::GetContext() { return _path.substr(_starts[_contexts.back()]); }
+std::string LwStatsBuilderImpl::GetContext() {
+   return _path.substr(_starts[_contexts.back()]);
+}
 
 LwAccumulator* LwStatsBuilderImpl::Insert(std::string const& key, long long sample,
                                           FactoryBase& factory) {
@@ -75,7 +77,9 @@ void LwStatsBuilderImpl::Reset() {
    PushContext();
 }
 
-void LwStatsBuilderImpl::Swap(LwStatsBuilderImpl& other) noexcept { std::swap(*this, other); }
+void LwStatsBuilderImpl::Swap(LwStatsBuilderImpl& other) noexcept {
+   std::swap(*this, other);
+}
 
 bool LwStatsBuilderImpl::GetTotalCount(char const* key, long long& total) {
    total = 0;

@@ -2,6 +2,8 @@
 
 namespace Tavrik::PerfCounter {
 
-std::string Metadata::ToString() { return ObjectImpl::ToString() + " _name=" + _name; }
+std::string Metadata::ToString() {
+   return ObjectImpl::ToString() + " _name=" + _name;
+}
 
 }

@@ -3,8 +3,8 @@
 
 #include <tavrik/assert.h>
 #include <tavrik/perfCounter/accumulatorMap.h>
-#include <tavrik/system/thread.h>
-#include "perfCounter/failureLog.h"
+#include "main/logger/defaultLogger.h"
+#include "system/perThread.h"
 
 namespace Tavrik::PerfCounter {
 
@@ -46,9 +46,9 @@ thread_local constinit TlsMapObj* TlsMapObj::_current = nullptr;
 
 TlsMapObj* TlsMapObj::Obtain() {
    if (!_current) {
-      static System::TlsKey const key = System::ReserveTlsKey();
+      static System::PerThread<TlsMapObj> const slot;
       Ref<TlsMapObj> created = MakeRef<TlsMapObj>();
-      System::GetThisThread()->SetTls(key, created.Get());
+      slot.Set(created.Get());
       _current = created.Get();
    }
    return _current;
@@ -61,7 +61,8 @@ LwStatsBuilderImpl* TlsMapObj::GetBuilder(PublishedAccumulatorMap* map) {
 }
 
 void LogMergeFailure(PrintFormatter const& failure) {
-   TAVRIK_LOG(GetLogger(), error, "Exception %1 thrown while merging TLS counters", failure);
+   Ref<Service::Logger> logger = Service::HoldDefaultLogger();
+   TAVRIK_LOG(logger, error, "Exception %1 thrown while merging TLS counters", failure);
 }
 
 void TlsMapObj::Merge() noexcept {
@@ -80,9 +81,13 @@ void TlsMapObj::Merge() noexcept {
 
 }
 
-PublishedAccumulatorMap::TlsScope::TlsScope() { TlsMapObj::Obtain()->Enter(); }
+PublishedAccumulatorMap::TlsScope::TlsScope() {
+   TlsMapObj::Obtain()->Enter();
+}
 
-PublishedAccumulatorMap::TlsScope::~TlsScope() { TlsMapObj::Find()->Leave(); }
+PublishedAccumulatorMap::TlsScope::~TlsScope() {
+   TlsMapObj::Find()->Leave();
+}
 
 LwStatsBuilderImpl* PublishedAccumulatorMap::GetTlsMapBuilder() {
    TlsMapObj* tlsMapObj = TlsMapObj::Find();

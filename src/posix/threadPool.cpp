@@ -46,7 +46,6 @@ static Ref<Service::Logger> MakeLogger() {
 ThreadPoolPosix::ThreadPoolPosix(Service::Config::View* config)
    : _logger(MakeLogger()), _settings(*config, _logger.Get()), _poller(MakeRef<PollContainer>()) {
    GetSystemFactory()->CreateSimpleMutex(_workLock);
-   GetSystemFactory()->CreateCondition(_workCondition);
    GetSystemFactory()->CreateCondition(_shutdownCondition);
 }
 
@@ -66,9 +65,9 @@ void ThreadPoolPosix::Start() {
       BeginShutdown();
       WaitShutdown(-1);
    });
-   StartupPollThread();
    {
       Guard guard(_workLock);
+      StartOwnThread(&ThreadPoolPosix::RunPollThread);
       StartupWorkerThread();
    }
    giveUp.Dismiss();
@@ -81,8 +80,33 @@ void FactoryParts::MakeThreadPool(Service::Config::View* view, Ref<ThreadPool>& 
    out = pool;
 }
 
-void ThreadPoolPosix::StartThread(Functor<void> const& function, Ref<Thread>& thread) {
-   ThreadPosix::CreateThread(function, _settings.threadStackSizeKb, thread);
+void ThreadPoolPosix::StartThread(Functor<void> const& function) {
+   ThreadPosix::CreateJoinableThread(function, _settings.threadStackSizeKb);
+}
+
+void ThreadPoolPosix::StartOwnThread(void (ThreadPoolPosix::*body)()) {
+   _ownThreads++;
+   Finally undo([this] { OwnThreadLeft(); });
+   Unguard unguard(_workLock);
+   StartThread([self = Ref<ThreadPoolPosix>(this), body] { self->RunOwnThread(body); });
+   undo.Dismiss();
+}
+
+// Each thread joins the one that left before it, and WaitShutdown joins the last: then all are
+// gone.
+void ThreadPoolPosix::RunOwnThread(void (ThreadPoolPosix::*body)()) {
+   (this->*body)();
+   std::optional<pthread_t> previous;
+   {
+      Guard guard(_workLock);
+      previous = std::exchange(_lastToLeave, pthread_self());
+      OwnThreadLeft();
+   }
+   if (previous) pthread_join(*previous, nullptr);
+}
+
+void ThreadPoolPosix::OwnThreadLeft() {
+   if (--_ownThreads == 0) _shutdownCondition->Broadcast();
 }
 
 void ThreadPoolPosix::EnlistThisThread() {
@@ -125,7 +149,7 @@ void ThreadPoolPosix::CreateDedicatedThread(Functor<void> const& function, Ref<T
       Functor<void> const held = std::exchange(function, {});  // goes while the pool can be found
       held.Invoke();
    };
-   StartThread(run, thread);
+   ThreadPosix::CreateThread(run, _settings.threadStackSizeKb, thread);
 }
 
 void ThreadPoolPosix::RequestShutdown() {
@@ -137,16 +161,17 @@ void ThreadPoolPosix::BeginShutdown() {
    {
       Guard guard(_workLock);
       _shuttingDown = true;
-      _workCondition->Broadcast();
+      for (IdleWorker* worker : _idleWorkers) worker->wakeup->Signal();
    }
    _poller->Stop();
 }
 
 bool ThreadPoolPosix::WaitShutdown(int64_t microseconds) {
    int64_t const start = GetMonotonicTime();
+   std::optional<pthread_t> last;
    {
       Guard guard(_workLock);
-      while (_numThreadsRunning > 0 || _numPollThreads > 0) {
+      while (_numThreadsRunning > 0 || _ownThreads > 0) {
          if (microseconds < 0) {
             _shutdownCondition->Wait(_workLock.Get());
             continue;
@@ -155,7 +180,9 @@ bool ThreadPoolPosix::WaitShutdown(int64_t microseconds) {
          if (left <= 0) return false;
          _shutdownCondition->TimedWait(_workLock.Get(), left);
       }
+      last.swap(_lastToLeave);
    }
+   if (last) pthread_join(*last, nullptr);
    ReleaseTCPLog();
    return true;
 }

@@ -63,7 +63,8 @@ public:
    void PrintStatisticsReport();
 
 protected:
-   virtual void StartThread(Functor<void> const& function, Ref<Thread>& thread);
+   // Starts a thread of the pool's own: a worker or the poll thread.
+   virtual void StartThread(Functor<void> const& function);
 
 private:
    class TlsInfo;
@@ -82,6 +83,12 @@ private:
       ThreadPoolPosix* const _pool;
    };
 
+   // Where one worker waits.
+   struct IdleWorker {
+      Ref<Condition> wakeup;
+      bool claimed = false;
+   };
+
    struct Statistics {
       int64_t falseWakeups = 0;
       int64_t wakeups = 0;
@@ -95,28 +102,32 @@ private:
    };
 
    void BeginShutdown();
+   void RunOwnThread(void (ThreadPoolPosix::*body)());
    // In a catch block.
    void LogUnhandledException(char const* where) const;
 
    void AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem>& handle);
    bool DoCancel(int fd, int events, int64_t number);
-   void StartupPollThread();
    void RunPollThread();
    void SweepUp();
 
+   void Append(Ref<Worker> item);
    void Append(std::span<Ref<Worker>> items);
    void RunWorkerThread();
-   Ref<Worker> NextItem(std::optional<ThreadLabel> finished);
+   Ref<Worker> NextItem(IdleWorker& self, std::optional<ThreadLabel> finished);
    void RunItem(Worker& item);
 
    // With _workLock held.
    Ref<Worker> TakeItem(bool& startAnother);
    bool CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAnother);
-   bool ClaimIdleWorker();
+   Ref<Condition> ClaimIdleWorker();
+   bool WaitIdle(IdleWorker& self);
    bool MayLeave() const;
    void WorkerLeft();
+   void OwnThreadLeft();
    // The same, but they let it go for a while.
-   Ref<Worker> WaitForItem();
+   void StartOwnThread(void (ThreadPoolPosix::*body)());
+   Ref<Worker> WaitForItem(IdleWorker& self);
    void StartupWorkerThread();
    bool TryStartupWorkerThread();
 
@@ -131,16 +142,16 @@ private:
    std::atomic<bool> _shuttingDown = false;  // changed under _workLock
 
    Ref<Mutex> _workLock;               // guards all that follows
-   Ref<Condition> _workCondition;      // for idle workers
    Ref<Condition> _shutdownCondition;  // for those who wait until threads have gone
    WorkQueue _workQueue;
    bool _queueClosed = false;
    int _numThreadsRunning = 0;
-   int _numPollThreads = 0;
+   int _ownThreads = 0;  // the poll thread, and the workers that the pool has started itself
+   std::optional<pthread_t> _lastToLeave;                   // of these; it still has to be joined
    std::array<int, ThreadLabelCount> _currentThreads = {};  // running items
    int _totalWorking = 0;
-   int _idleWorkers = 0;
-   bool _workerClaimed = false;
+   std::vector<IdleWorker*> _idleWorkers;  // who fell idle last is woken first
+   bool _claimedWorker = false;            // one of them is on its way
    int64_t _startFailedAt = 0;
    Statistics _statistics;
 };

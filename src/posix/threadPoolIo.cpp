@@ -69,8 +69,9 @@ void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem
    Ref<ScheduledItem> other(new IoCancel(this, *worker, number));
    handle.Swap(other);  // now, because the completion may run before this function returns
    Finally restore([&] { handle.Swap(other); });
-   _poller->AddIoWorker(worker, number);
+   bool const done = _poller->AddIoWorker(worker, number);
    restore.Dismiss();
+   if (done) Append(worker);
 }
 
 // The completion of what has been cancelled still runs, unless the pool is shutting down.
@@ -79,8 +80,7 @@ bool ThreadPoolPosix::DoCancel(int fd, int events, int64_t number) {
    if (_shuttingDown) return false;
    if (cancelled) {
       cancelled->ProcessCancellation();
-      Ref<Worker> item(cancelled);
-      Append({&item, 1});
+      Append(cancelled);
    }
    return true;
 }
@@ -97,14 +97,6 @@ void ThreadPoolPosix::ScheduleTimer(Functor<void> const& function, int64_t delay
    Ref<ScheduledItem> other(new TimerItem(_poller, dueTime, number));
    handle.Swap(other);
    _poller->AddTimer(worker, number);
-}
-
-void ThreadPoolPosix::StartupPollThread() {
-   _numPollThreads++;
-   Finally undo([this] { _numPollThreads--; });
-   Ref<Thread> thread;
-   StartThread(MakeFunctor(this, &ThreadPoolPosix::RunPollThread), thread);
-   undo.Dismiss();
 }
 
 void ThreadPoolPosix::RunPollThread() {
@@ -128,18 +120,14 @@ void ThreadPoolPosix::RunPollThread() {
    SweepUp();
 }
 
-// The poll thread leaves last. Items that nobody has run hold streams, and streams hold the pool.
+// The poll thread stays until the last worker has gone. Items that nobody has run hold streams, and
+// streams hold the pool.
 void ThreadPoolPosix::SweepUp() {
-   {
-      WorkQueue abandoned;
-      Guard guard(_workLock);
-      while (_numThreadsRunning > 0) _shutdownCondition->Wait(_workLock.Get());
-      _queueClosed = true;
-      std::swap(_workQueue, abandoned);
-   }
+   WorkQueue abandoned;
    Guard guard(_workLock);
-   _numPollThreads--;
-   _shutdownCondition->Broadcast();
+   while (_numThreadsRunning > 0) _shutdownCondition->Wait(_workLock.Get());
+   _queueClosed = true;
+   std::swap(_workQueue, abandoned);
 }
 
 }

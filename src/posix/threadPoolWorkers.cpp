@@ -7,6 +7,7 @@
 #include <tavrik/perfCounter/accumulatorMap.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
+#include <tavrik/system/systemFactory.h>
 
 #include "posix/threadPool.h"
 
@@ -16,19 +17,21 @@
 namespace Tavrik::System {
 
 void ThreadPoolPosix::ScheduleWorkItem(Functor<void> const& function) {
-   Ref<Worker> item(new RegularWork(function));
-   Append({&item, 1});
+   Append(new RegularWork(function));
 }
 
 void ThreadPoolPosix::ScheduleIOCompletion(Exception* error, int value,
                                            Functor<void, Exception*, int> const& function) {
-   Ref<Worker> item(new IOCompletion(std::unique_ptr<Exception>(error), value, function));
+   Append(new IOCompletion(std::unique_ptr<Exception>(error), value, function));
+}
+
+void ThreadPoolPosix::Append(Ref<Worker> item) {
    Append({&item, 1});
 }
 
 // Takes the items out of the caller's hands, unless nobody is left to run them.
 void ThreadPoolPosix::Append(std::span<Ref<Worker>> items) {
-   bool wakeWorker;
+   Ref<Condition> idleWorker;
    {
       Guard guard(_workLock);
       if (_queueClosed) return;
@@ -36,9 +39,9 @@ void ThreadPoolPosix::Append(std::span<Ref<Worker>> items) {
       // A worker that takes an item while no other is idle sees to another one. All are busy only
       // when there are enough, or when none could be started then.
       if (_totalWorking == _numThreadsRunning) TryStartupWorkerThread();
-      wakeWorker = ClaimIdleWorker();
+      idleWorker = ClaimIdleWorker();
    }
-   if (wakeWorker) _workCondition->Signal();
+   if (idleWorker) idleWorker->Signal();
 }
 
 bool ThreadPoolPosix::ThreadRun() {
@@ -52,32 +55,33 @@ bool ThreadPoolPosix::ThreadRun() {
 
 void ThreadPoolPosix::RunWorkerThread() {
    Enlistment enlistment(this);
+   IdleWorker self;
+   GetSystemFactory()->CreateCondition(self.wakeup);
    std::optional<ThreadLabel> finished;
-   while (Ref<Worker> item = NextItem(finished)) {
+   while (Ref<Worker> item = NextItem(self, finished)) {
       RunItem(*item);
       finished = item->_label;
    }
 }
 
 // Books the end of the last item and waits for the next one. None: this worker has to leave.
-Ref<Worker> ThreadPoolPosix::NextItem(std::optional<ThreadLabel> finished) {
+Ref<Worker> ThreadPoolPosix::NextItem(IdleWorker& self, std::optional<ThreadLabel> finished) {
    Ref<Worker> item;
-   bool wakeWorker;
+   Ref<Condition> idleWorker;
    {
       Guard guard(_workLock);
       if (finished) {
          _currentThreads[int(*finished)]--;
          _totalWorking--;
       }
-      item = WaitForItem();
-      wakeWorker = ClaimIdleWorker();
+      item = WaitForItem(self);
+      idleWorker = ClaimIdleWorker();
    }
-   if (wakeWorker) _workCondition->Signal();
+   if (idleWorker) idleWorker->Signal();
    return item;
 }
 
-Ref<Worker> ThreadPoolPosix::WaitForItem() {
-   int64_t const patience = std::max(_settings.threadCheckTimeSecs, 1) * int64_t{1000000};
+Ref<Worker> ThreadPoolPosix::WaitForItem(IdleWorker& self) {
    bool waited = false, signalled = false;
    while (!_shuttingDown) {
       bool startAnother = false;
@@ -91,11 +95,7 @@ Ref<Worker> ThreadPoolPosix::WaitForItem() {
          _statistics.timedOutThreads++;
          break;
       }
-      _idleWorkers++;
-      signalled = _workCondition->TimedWait(_workLock.Get(), patience);
-      _idleWorkers--;
-      _workerClaimed = false;
-      _statistics.wakeups++;
+      signalled = WaitIdle(self);
       waited = true;
    }
    _statistics.threadKills++;
@@ -141,14 +141,31 @@ bool ThreadPoolPosix::CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAn
    return true;
 }
 
-// True: signal one idle worker. Only one at a time is on its way; it wakes the next when it leaves
-// work behind. So no more workers wake up than there is work for.
-bool ThreadPoolPosix::ClaimIdleWorker() {
-   if (_workerClaimed || _idleWorkers == 0) return false;
-   for (ThreadLabel label : {ThreadLabel::Io, ThreadLabel::Task})
-      if (_workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax)
-         return _workerClaimed = true;
-   return false;
+// What to signal, if anybody has to be woken. Only one worker at a time is on its way; it wakes the
+// next when it leaves work behind. So no more of them wake up than there is work for.
+Ref<Condition> ThreadPoolPosix::ClaimIdleWorker() {
+   if (_claimedWorker || _idleWorkers.empty()) return {};
+   auto mayRun = [this](ThreadLabel label) {
+      return _workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax;
+   };
+   if (!mayRun(ThreadLabel::Io) && !mayRun(ThreadLabel::Task)) return {};
+   IdleWorker& worker = *_idleWorkers.back();
+   _idleWorkers.pop_back();
+   worker.claimed = _claimedWorker = true;
+   return worker.wakeup;
+}
+
+// False when the time ran out.
+bool ThreadPoolPosix::WaitIdle(IdleWorker& self) {
+   int64_t const patience = std::max(_settings.threadCheckTimeSecs, 1) * int64_t{1000000};
+   _idleWorkers.push_back(&self);
+   bool const signalled = self.wakeup->TimedWait(_workLock.Get(), patience);
+   _statistics.wakeups++;
+   if (std::exchange(self.claimed, false))
+      _claimedWorker = false;
+   else
+      std::erase(_idleWorkers, &self);
+   return signalled;
 }
 
 void ThreadPoolPosix::StartupWorkerThread() {
@@ -159,14 +176,13 @@ void ThreadPoolPosix::StartupWorkerThread() {
       _statistics.threadLaunches--;
       WorkerLeft();
    });
-   Unguard unguard(_workLock);
-   Ref<Thread> thread;
-   StartThread(MakeFunctor(this, &ThreadPoolPosix::RunWorkerThread), thread);
+   StartOwnThread(&ThreadPoolPosix::RunWorkerThread);
    undo.Dismiss();
 }
 
 // Starts a worker if there is room for one. When the system refuses, the others go on, and a second
-// later it is worth another try. Returns whether the lock was free meanwhile.
+// later the arrival of an empty item leads to another try. Returns whether the lock was free
+// meanwhile.
 bool ThreadPoolPosix::TryStartupWorkerThread() {
    constexpr int64_t Pause = 1000000;
    if (_shuttingDown || _numThreadsRunning >= _settings.maxThreads) return false;
@@ -179,6 +195,8 @@ bool ThreadPoolPosix::TryStartupWorkerThread() {
       Unguard unguard(_workLock);
       if (isNew)
          TAVRIK_LOG(_logger, error, "No further worker thread can be started: %1", &failure);
+      Ref<ScheduledItem> handle;
+      ScheduleTimer([] {}, Pause, handle);
    }
    return true;
 }

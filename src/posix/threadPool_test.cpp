@@ -3,121 +3,15 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
 #include <netinet/in.h>
-#include <sys/socket.h>
+#include <sys/resource.h>
 
-#include <filesystem>
-#include <functional>
-#include <future>
 #include <latch>
-#include <map>
 #include <thread>
 
-#include <tavrik/system/clock.h>
-#include <tavrik/system/systemException.h>
-
-#include "main/logger/capturedLog.h"
+#include "posix/testPool.h"
 
 namespace Tavrik::System {
-
-namespace {
-
-using Settings = std::map<std::string, std::string>;
-
-// A configuration with nothing but these settings.
-struct TestConfig {
-   explicit TestConfig(Settings const& settings) {
-      Service::CreateScratchConfig(config);
-      config->GetMainView(view);
-      for (auto const& [key, value] : settings) view->Set(key, value);
-   }
-   Ref<Service::Config> config;
-   Ref<Service::Config::View> view;
-};
-
-// A pool that lasts as long as its scope. The scope's thread is enlisted.
-class ScopedPool {
-public:
-   explicit ScopedPool(
-      Settings const& settings = {}, std::function<bool()> mayStart = [] { return true; }) {
-      Service::SetDefaultLogger(_log.logger.Get());
-      _pool = Ref<Pool>(new Pool(TestConfig(settings).view.Get(), mayStart));
-      _pool->Start();
-      _pool->EnlistThisThread();
-   }
-   ~ScopedPool() {
-      _pool->DelistThisThread();
-      _pool->RequestShutdown();
-      EXPECT_TRUE(_pool->WaitShutdown(-1));
-   }
-
-   ThreadPoolPosix* Get() { return _pool.Get(); }
-   ThreadPoolPosix* operator->() { return Get(); }
-   std::string GetLog() const { return _log.Lines(); }
-
-private:
-   class Pool : public ThreadPoolPosix {
-   public:
-      Pool(Service::Config::View* view, std::function<bool()> const& mayStart)
-         : ThreadPoolPosix(view), _mayStart(mayStart) {}
-
-   protected:
-      void StartThread(Functor<void> const& function, Ref<Thread>& thread) override {
-         if (!_mayStart()) throw SystemException(EAGAIN);
-         ThreadPoolPosix::StartThread(function, thread);
-      }
-
-   private:
-      std::function<bool()> _mayStart;
-   };
-
-   Service::CapturedLog _log;
-   Ref<Pool> _pool;
-};
-
-// Holds items up until it is opened.
-class Gate {
-public:
-   void Open() { _open.set_value(); }
-   void Pass() { _opened.wait(); }
-
-private:
-   std::promise<void> _open;
-   std::shared_future<void> const _opened = _open.get_future().share();
-};
-
-int CountDescriptors() {
-   std::filesystem::directory_iterator const all("/proc/self/fd");
-   return std::distance(begin(all), end(all));
-}
-
-struct SocketPair {
-   SocketPair() { EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0); }
-   ~SocketPair() {
-      for (int end : ends) close(end);
-   }
-   int ends[2];
-};
-
-// What a read or write has come to, as text: "5 bytes" or the error.
-class IoResult {
-public:
-   NormalIo::Completion GetCompletion() {
-      return [this](int moved, void*, int, Exception* error) {
-         _text.set_value(error ? error->what() : std::to_string(moved) + " bytes");
-      };
-   }
-   SocketWatcher::Completion GetWatcher() {
-      return [this](Exception* error) { _text.set_value(error ? error->what() : "ready"); };
-   }
-   std::string Get() { return _text.get_future().get(); }
-
-private:
-   std::promise<std::string> _text;
-};
-
-}
 
 // A bad value must not leave behind what the next pool trips over.
 TEST(ThreadPool, RefusesBadSettingsAndCanBeMadeAgain) {
@@ -199,17 +93,18 @@ TEST(ThreadPool, LimitsEachGroup) {
 }
 
 TEST(ThreadPool, SurvivesWhatItemsThrow) {
-   ScopedPool pool(Settings{{"NumKeepAlive", "1"}, {"MaxThreads", "4"}});
+   ScopedPool pool(Settings{{"TaskMin", "1"}, {"TaskMax", "1"}});  // one after the other
    pool->ScheduleWorkItem([] { throw InvalidStateException("first"); });
    pool->ScheduleWorkItem([] { throw std::runtime_error("second"); });
    pool->ScheduleWorkItem([] { throw 3; });
-   while (pool.GetLog().find("of unknown type") == std::string::npos) std::this_thread::yield();
-   EXPECT_THAT(pool.GetLog(), testing::AllOf(testing::HasSubstr("Unhandled exception:\nfirst"),
-                                             testing::HasSubstr("Backtrace: \n"),
-                                             testing::HasSubstr("Unhandled exception:\nsecond")));
    std::promise<void> alive;
    pool->ScheduleWorkItem([&] { alive.set_value(); });
    alive.get_future().get();
+   EXPECT_THAT(pool.End(),
+               testing::AllOf(testing::HasSubstr("Worker: Unhandled exception:\nfirst"),
+                              testing::HasSubstr("Backtrace: \n"),
+                              testing::HasSubstr("Worker: Unhandled exception:\nsecond"),
+                              testing::HasSubstr("Worker: Unhandled exception of unknown type")));
 }
 
 // The thread limit of a container must not stop the workers that exist, nor flood the log.
@@ -221,7 +116,7 @@ TEST(ThreadPool, GoesOnWithTheWorkersThatCouldBeStarted) {
       pool->ScheduleWorkItem([&] { ran.set_value(); });
       ran.get_future().get();
    }
-   EXPECT_THAT(pool.GetLog(), testing::HasSubstr("No further worker thread can be started"));
+   EXPECT_THAT(pool.End(), testing::HasSubstr("No further worker thread can be started"));
    EXPECT_LT(starts, 20);
 }
 
@@ -242,26 +137,50 @@ TEST(ThreadPool, TimersRunOnceOrNeverAndInOrder) {
    EXPECT_THROW(pool->ScheduleTimer([] {}, -1, handles[0]), InvalidArgumentException);
 }
 
-TEST(ThreadPool, ReportsWhatBecameOfReadsAndWrites) {
+TEST(ThreadPool, ReportsWhatBecameOfReads) {
    ScopedPool pool;
    char buffer[10];
    Ref<ScheduledItem> handle;
-   for (auto const& [name, prepare, expected] :
-        std::vector<std::tuple<char const*, std::function<void(SocketPair&)>, char const*>>{
-           {"data", [](SocketPair& pair) { EXPECT_EQ(write(pair.ends[1], "hello", 5), 5); },
+   auto pass = [](SocketPair&) {};
+   auto closeIt = [](SocketPair& pair) { close(std::exchange(pair.ends[0], -1)); };
+   for (auto const& [name, before, after, expected] :
+        std::vector<std::tuple<char const*, std::function<void(SocketPair&)>,
+                               std::function<void(SocketPair&)>, char const*>>{
+           {"data", pass, [](SocketPair& pair) { EXPECT_EQ(write(pair.ends[1], "hello", 5), 5); },
             "5 bytes"},
-           {"end", [](SocketPair& pair) { shutdown(pair.ends[1], SHUT_WR); }, "0 bytes"},
-           {"closed meanwhile", [](SocketPair& pair) { close(std::exchange(pair.ends[0], -1)); },
-            "Operation was canceled"}}) {
+           {"end", pass, [](SocketPair& pair) { shutdown(pair.ends[1], SHUT_WR); }, "0 bytes"},
+           {"closed before", closeIt, pass, "Operation was canceled"},
+           {"closed meanwhile", pass, closeIt, "Operation was canceled"},
+           {"a file",
+            [&](SocketPair& pair) {
+               closeIt(pair);
+               pair.ends[0] = open("/proc/self/stat", O_RDONLY | O_CLOEXEC);
+            },
+            pass, "10 bytes"}}) {
       SCOPED_TRACE(name);
       SocketPair pair;
       IoResult result;
+      before(pair);
       pool->RegisterReadHandle(pair.ends[0], result.GetCompletion(), buffer, 10, handle);
-      EXPECT_THROW(pool->SchedulePollable([] {}, pair.ends[0], handle), AlreadyExistsException);
-      prepare(pair);
-      pool->ScheduleTimer([] {}, 0, handle);  // poll() sees a closed descriptor in the next pass
+      after(pair);
       EXPECT_EQ(result.Get(), expected);
    }
+}
+
+// Who closes a registered descriptor must not spoil it for the next one with the same number.
+TEST(ThreadPool, AReopenedDescriptorStartsAnew) {
+   ScopedPool pool;
+   SocketPair first, second;
+   IoResult old, next;
+   char buffer[10];
+   Ref<ScheduledItem> handle;
+   pool->RegisterReadHandle(first.ends[0], old.GetCompletion(), buffer, 10, handle);
+   EXPECT_THROW(pool->SchedulePollable([] {}, first.ends[0], handle), AlreadyExistsException);
+   ASSERT_EQ(dup2(second.ends[0], first.ends[0]), first.ends[0]);
+   pool->RegisterReadHandle(first.ends[0], next.GetCompletion(), buffer, 10, handle);
+   EXPECT_EQ(old.Get(), "Operation was canceled");
+   EXPECT_EQ(write(second.ends[1], "hello", 5), 5);
+   EXPECT_EQ(next.Get(), "5 bytes");
 }
 
 // A peer that has gone ends neither the process nor the poll thread.
@@ -283,16 +202,29 @@ TEST(ThreadPool, WritesToNobodyFail) {
    close(pipe[1]);
 }
 
-// A synchronous call elsewhere may have put the shared descriptor into blocking mode.
-TEST(ThreadPool, ALargeWriteToABlockingSocketIsPartial) {
+// The socket's buffer takes a part at a time. The descriptor is in blocking mode, as a synchronous
+// call elsewhere may have left it: that must not stop the poll thread.
+TEST(ThreadPool, ALargeWriteGoesInPieces) {
    ScopedPool pool;
    SocketPair pair;
-   std::string const much(4 << 20, 'x');
-   IoResult result;
+   std::string sent(4 << 20, ' '), received;
+   for (size_t i = 0; i < sent.size(); i++) sent[i] = 'a' + i / 1000 % 26;
+   std::thread reader([&] {
+      std::vector<char> part(100000);
+      while (received.size() < sent.size())
+         received.append(part.data(), read(pair.ends[1], part.data(), part.size()));
+   });
+   int pieces = 0;
    Ref<ScheduledItem> handle;
-   pool->RegisterWriteHandle(pair.ends[0], result.GetCompletion(), much.data(), much.size(),
-                             handle);
-   EXPECT_LT(std::stoi(result.Get()), int(much.size()));
+   for (size_t done = 0; done < sent.size(); pieces++) {
+      IoResult result;
+      pool->RegisterWriteHandle(pair.ends[0], result.GetCompletion(), sent.data() + done,
+                                sent.size() - done, handle);
+      done += std::stoi(result.Get());
+   }
+   reader.join();
+   EXPECT_GT(pieces, 1);
+   EXPECT_EQ(received, sent);
 }
 
 TEST(ThreadPool, StressedWritesMoveHalf) {
@@ -357,16 +289,29 @@ TEST(ThreadPool, ACancelledRegistrationCompletesOnce) {
 }
 
 TEST(PollContainer, IsFullWithAllButOneEntry) {
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   files.rlim_cur = files.rlim_max;
+   setrlimit(RLIMIT_NOFILE, &files);
+   if (files.rlim_cur < 8300) GTEST_SKIP() << "too few descriptors";
+
+   SocketPair pair;
+   std::vector<Descriptor> copies;
    Ref<PollContainer> container(new PollContainer);
-   auto add = [&](int fd, int events) {
-      Ref<IoWorker> worker(events == POLLIN ? new Poller(fd, {})
-                                            : static_cast<IoWorker*>(new Connector(fd, {})));
-      container->AddIoWorker(worker, container->MakeNumber());
+   int64_t number;
+   auto add = [&](Ref<IoWorker> const& worker) {
+      container->AddIoWorker(worker, number = container->MakeNumber());
    };
-   for (int fd = 0; fd < 8191; fd++) add(fd, POLLIN);
-   EXPECT_THROW(add(8191, POLLIN), FullException);
-   add(0, POLLOUT);
-   EXPECT_THROW(add(0, POLLOUT), AlreadyExistsException);
+   for (int i = 0; i < 8191; i++) {
+      copies.emplace_back(dup(pair.ends[0]));
+      add(new Poller(copies.back().Get(), {}));
+   }
+   int64_t const last = number;
+   EXPECT_THROW(add(new Poller(pair.ends[0], {})), FullException);
+   add(new Connector(copies[0].Get(), {}));
+   EXPECT_THROW(add(new Connector(copies[0].Get(), {})), AlreadyExistsException);
+   EXPECT_TRUE(container->RemoveIoWorker(copies.back().Get(), POLLIN, last));
+   add(new Poller(pair.ends[0], {}));
    container->Close();
 }
 

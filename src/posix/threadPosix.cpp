@@ -65,20 +65,29 @@ struct ThreadPosixPrivate {
 
 thread_local ThreadPosix* ThreadPosixPrivate::current = nullptr;
 
-void ThreadPosix::CreateThread(Functor<void> const& function, int64_t stackSizeKb,
-                               Ref<Thread>& thread) {
+static Ref<Thread> StartThread(Functor<void> const& function, int64_t stackSizeKb,
+                               int detachState) {
    auto record = std::make_unique<StartRecord>(MakeRef<ThreadPosix>(), function);
-   Ref<Thread> started(record->thread);
+   Ref<Thread> thread(record->thread);
 
    pthread_attr_t attributes;
    Check(pthread_attr_init(&attributes));
    Finally destroy([&] { pthread_attr_destroy(&attributes); });
    Check(pthread_attr_setstacksize(&attributes, stackSizeKb * 1024 * StackScale));
-   Check(pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED));
+   Check(pthread_attr_setdetachstate(&attributes, detachState));
    pthread_t id;
    Check(pthread_create(&id, &attributes, ThreadPosixPrivate::ThreadBegin, record.get()));
    record.release();  // the new thread frees it
-   thread = started;
+   return thread;
+}
+
+void ThreadPosix::CreateThread(Functor<void> const& function, int64_t stackSizeKb,
+                               Ref<Thread>& thread) {
+   thread = StartThread(function, stackSizeKb, PTHREAD_CREATE_DETACHED);
+}
+
+void ThreadPosix::CreateJoinableThread(Functor<void> const& function, int64_t stackSizeKb) {
+   StartThread(function, stackSizeKb, PTHREAD_CREATE_JOINABLE);
 }
 
 void ThreadPosix::Sleep(int64_t microseconds) {

@@ -26,6 +26,8 @@ public:
    // ends the process. When no thread can be started, SystemException leaves `thread` as it was.
    static void CreateThread(Functor<void> const& function, int64_t stackSizeKb,
                             Ref<Thread>& thread);
+   // The same, but not detached: somebody has to join the thread.
+   static void CreateJoinableThread(Functor<void> const& function, int64_t stackSizeKb);
 
    void Sleep(int64_t microseconds) override;
    void Wait(int fd) override { TimedWait(fd, -1); }

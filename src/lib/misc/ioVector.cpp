@@ -62,7 +62,10 @@ size_t ForEachPiece(iovec const* entries, int count, Position start, size_t leng
    size_t done = 0;
    for (auto [entry, inner] = start; entry < count && done < length; ++entry, inner = 0) {
       size_t size = std::min(entries[entry].iov_len - inner, length - done);
-      if (size > 0) visit(static_cast<char*>(entries[entry].iov_base) + inner, done, size);
+      if (size > 0) {
+         AssertBug(entries[entry].iov_base, 33859);
+         visit(static_cast<char*>(entries[entry].iov_base) + inner, done, size);
+      }
       done += size;
    }
    return done;

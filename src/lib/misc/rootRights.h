@@ -1,8 +1,9 @@
 #pragma once
 
-#include <sys/syscall.h>
 #include <unistd.h>
 #include <cerrno>
+
+#include <tavrik/lib/id.h>
 
 namespace Tavrik::Lib {
 
@@ -23,13 +24,7 @@ public:
 
 private:
    // The C library's seteuid() would change every thread.
-   static void SetEffectiveUser(uid_t user) {
-#ifdef SYS_setresuid32
-      syscall(SYS_setresuid32, -1, user, -1);
-#else
-      syscall(SYS_setresuid, -1, user, -1);
-#endif
-   }
+   static void SetEffectiveUser(uid_t user) { Id_SetRESUid(-1, user, -1); }
 
    uid_t const _previous = geteuid();
 };

@@ -10,7 +10,7 @@ TEST(RootRights, AreHandedBackByTheThreadAlone) {
    if (geteuid() != 0) GTEST_SKIP() << "needs root";
    std::thread([] {
       uid_t constexpr kUser = 1000;
-      ASSERT_EQ(syscall(SYS_setresuid, -1, kUser, -1), 0);
+      ASSERT_EQ(Id_SetRESUid(-1, kUser, -1), 0);
       {
          Tavrik::Lib::RootRights rights;
          EXPECT_EQ(geteuid(), 0u);

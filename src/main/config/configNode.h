@@ -73,7 +73,7 @@ private:
 };
 
 // The root of a configuration's tree, with the lock that the configuration and all views on it
-// share.
+// share. Nodes may die while it is held: they call no foreign code.
 class ConfigRoot : public ConfigNode {
 public:
    ConfigRoot() : ConfigNode("", nullptr, nullptr) {}

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <regex>
+#include <sstream>
 #include <string>
 
 #include <tavrik/service/logWriter.h>
@@ -17,8 +17,14 @@ public:
 
    // All lines so far, each as "level 'logger'] text", without the time and the thread.
    std::string Lines() const {
-      static std::regex const varying(R"(\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} 0x[0-9a-f]+ )");
-      return std::regex_replace(_text->ToString(), varying, "");
+      std::istringstream text(_text->ToString());
+      std::string lines;
+      for (std::string line; std::getline(text, line);) {
+         bool const hasPrefix = line.starts_with('[');
+         for (int word = 0; hasPrefix && word < 3; ++word) line.erase(0, line.find(' ') + 1);
+         lines += line + '\n';
+      }
+      return lines;
    }
 
    Ref<Logger> logger;

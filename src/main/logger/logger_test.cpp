@@ -12,6 +12,7 @@
 
 #include "main/logger/capturedLog.h"
 #include "main/logger/defaultLogger.h"
+#include "posix/threadPosix.h"
 
 namespace Tavrik::Service {
 namespace {
@@ -181,7 +182,7 @@ TEST(DefaultLogger, MayBeReplacedWhileOthersUseIt) {
    EXPECT_EQ(HoldDefaultLogger(), nullptr);
    std::atomic<bool> done = false;
    std::thread user([&] {
-      while (!done) LogInternal(HoldDefaultLogger().Get(), Logger::info, "line");
+      while (!done) TAVRIK_LOG(HoldDefaultLogger(), info, "line");
    });
    for (int i = 0; i < 300; ++i) SetDefaultLogger(CapturedLog().logger.Get());
    done = true;
@@ -191,22 +192,34 @@ TEST(DefaultLogger, MayBeReplacedWhileOthersUseIt) {
    EXPECT_THROW(GetDefaultLogger(), NotInitializedException);
 }
 
-// Detached threads go on logging while the process ends.
+std::atomic<int> sEndedThreads;
+
+void StartLoggingThread();
+
+void LogAndMakePlace() {
+   for (int i = 0; i < 10; ++i) TAVRIK_LOG(GetDefaultLogger(), info, "%1", std::string(100, 'x'));
+   ++sEndedThreads;
+   StartLoggingThread();
+}
+
+void StartLoggingThread() {
+   Ref<System::Thread> thread;
+   System::ThreadPosix::CreateThread(MakeFunctor(LogAndMakePlace), 256, thread);
+}
+
+// Threads log, start and end while the process ends.
 TEST(SoakLogger, ExitUnderLoggingThreads) {
-   for (int run = 0; run < 200; ++run) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+   constexpr int kRuns = 20;  // the sanitizers take about a second for an exit
+#else
+   constexpr int kRuns = 200;
+#endif
+   for (int run = 0; run < kRuns; ++run) {
       EXPECT_EXIT(
          {
             SetDefaultLogger(CapturedLog().logger.Get());
-            std::atomic<int> started = 0;
-            for (int i = 0; i < 4; ++i) {
-               std::thread([&] {
-                  for (;; ++started) {
-                     std::thread([] { TAVRIK_LOG(GetDefaultLogger(), info, "%1", 1); }).join();
-                     TAVRIK_LOG(GetDefaultLogger(), info, "%1", std::string(300, 'x'));
-                  }
-               }).detach();
-            }
-            while (started < 4) std::this_thread::yield();
+            for (int i = 0; i < 4; ++i) StartLoggingThread();
+            while (sEndedThreads < 20) std::this_thread::yield();
             std::exit(0);
          },
          testing::ExitedWithCode(0), "");

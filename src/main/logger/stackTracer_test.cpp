@@ -29,7 +29,12 @@ TEST(StackTracer, IndentsEachThreadsScopes) {
    { StackTracer untraced("untraced"); }
 
    std::string const self = std::to_string(System::GetThreadId());
-   std::string const lines = std::regex_replace(log.Lines(), std::regex("\\d+ ms"), "N ms");
+   std::string lines = log.Lines();
+   for (size_t end = 0; (end = lines.find(" ms)", end + 3)) != lines.npos;) {
+      size_t const start = lines.rfind('(', end) + 1;
+      lines.replace(start, end - start, "N");
+      end = start;
+   }
    std::string expected;
    for (std::string const& text :
         {"[" + self + "] Enter outer", "[" + other + "] Enter other",

@@ -4,10 +4,7 @@
 #include <tavrik/system/backtrace.h>
 #include <tavrik/system/systemFactory.h>
 
-namespace Tavrik::Service {
-// Until the library has loggers.
-[[gnu::weak]] Logger* GetDefaultLogger();
-}
+#include "main/logger/defaultLogger.h"
 
 namespace Tavrik {
 
@@ -23,11 +20,10 @@ Throwable& Throwable::operator=(Throwable const& other) = default;
 Throwable::~Throwable() = default;
 
 void Throwable::Dump() const {
-   Ref<Service::Logger> logger(Service::GetDefaultLogger());
-   std::string exception = "\n\nException: " + _message;
-   TAVRIK_LOG(logger, error, exception.c_str());
-   std::string backtrace = "Backtrace:\n" + (_backtrace ? _backtrace->ToString() : "(null)");
-   TAVRIK_LOG(logger, error, backtrace.c_str());
+   Ref<Service::Logger> const logger = Service::HoldDefaultLogger();
+   if (!logger) throw NotInitializedException();
+   TAVRIK_LOG(logger, error, "\n\nException: %1", what());
+   TAVRIK_LOG(logger, error, "Backtrace:\n%1", GetBacktrace());
 }
 
 std::string Throwable::Where() const {

@@ -120,8 +120,7 @@ TEST(Scoreboard, CountsTheLiveObjectsOfAClass) {
    EXPECT_THAT(scores, HasSubstr("Tavrik::(anonymous namespace)::Counted - 2\n"));
    TextBuilder stats;
    GetScoreboard()->GetStats(stats);
-   EXPECT_THAT(stats.text,
-               HasSubstr("Class=Tavrik::(anonymous namespace)::Counted{Count:2 }"));
+   EXPECT_THAT(stats.text, HasSubstr("Class=Tavrik::(anonymous namespace)::Counted{Count:2 }"));
 }
 
 TEST(Scoreboard, ClassesOfAFullBucketAreCountedTogether) {

@@ -14,10 +14,7 @@
 #include <tavrik/system/coreDump.h>
 #include <tavrik/system/systemFactory.h>
 
-namespace Tavrik::Service {
-// Until the library has loggers.
-[[gnu::weak]] Logger* GetDefaultLogger();
-}
+#include "main/logger/defaultLogger.h"
 
 namespace Tavrik {
 
@@ -52,17 +49,13 @@ private:
    bool _exists;
 };
 
-static Ref<Service::Logger> DefaultLogger() {
-   return Ref<Service::Logger>(&Service::GetDefaultLogger ? Service::GetDefaultLogger() : nullptr);
-}
-
 static void LogPanic(char const* message, Throwable const* error) {
    Ref<System::Backtrace> backtrace;
    System::GetSystemFactory()->CreateBacktrace(backtrace);
    std::string const frames = backtrace->ToString();
    try {
       if (error) error->Dump();
-      Ref<Service::Logger> logger = DefaultLogger();
+      Ref<Service::Logger> logger = Service::HoldDefaultLogger();
       if (logger) {
          std::string const text = std::string("\n\nPanic: ") + message + "\nBacktrace:\n" + frames;
          TAVRIK_LOG(logger, error, text.c_str());

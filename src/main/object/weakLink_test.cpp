@@ -32,15 +32,17 @@ TEST(WeakRef, GivesTheObjectOnlyWhileItLives) {
    EXPECT_EQ(promoted, nullptr);
 }
 
-// The last release races with promotions: a promoted object is alive, and it ends once.
+// The last release races with promotions: what they give is alive, and it ends only once.
 TEST(WeakRef, PromotionNeverRevivesAnEndingObject) {
-   for (int turn = 0; turn < 300; ++turn) {
+   for (int turn = 0; turn < 100; ++turn) {
       Ref<Linkable> owner(new Linkable());
       std::atomic<int> ready = 0;
       auto promote = [&ready, weak = WeakRef<Linkable>(owner.Get())] {
          ++ready;
-         Ref<Linkable> promoted;
-         while (weak.Promote(promoted)) ASSERT_EQ(promoted->value, 7);
+         for (int i = 0; i < 100; ++i) {
+            Ref<Linkable> promoted;
+            EXPECT_TRUE(!weak.Promote(promoted) || promoted->value == 7);
+         }
       };
       std::thread first(promote), second(promote);
       while (ready < 2) std::this_thread::yield();

@@ -152,11 +152,11 @@ private:
    std::string _path, _second;
 };
 
-#define TAVRIK_FILE_EXCEPTION(Class, text)                                     \
-   class TAVRIK_API Class : public FileIOException {                           \
-   public:                                                                     \
-      explicit Class(std::string const& path) : FileIOException(text, path) {} \
-      TAVRIK_EXCEPTION_MEMBERS(Class)                                          \
+#define TAVRIK_FILE_EXCEPTION(Class, text)                                                   \
+   class TAVRIK_API Class : public FileIOException {                                         \
+   public:                                                                                   \
+      TAVRIK_INLINE explicit Class(std::string const& path) : FileIOException(text, path) {} \
+      TAVRIK_EXCEPTION_MEMBERS(Class)                                                        \
    }
 
 TAVRIK_FILE_EXCEPTION(FileIOAlreadyExistsException, "FileIO error : File already exists ");

@@ -16,6 +16,6 @@ TAVRIK_API Bool Bitmap_Get(Bitmap const* bitmap, uint32_t index);
 TAVRIK_API Bool Bitmap_Set(Bitmap* bitmap, uint32_t index, Bool value);
 // The next index after `index` with this value; `index` when there is none.
 TAVRIK_API uint32_t Bitmap_Next(Bitmap const* bitmap, uint32_t index, Bool value);
-// Bytes of memory.
+// 2052 for each node of the tree, whatever the word size.
 TAVRIK_API uint32_t Bitmap_Size(Bitmap const* bitmap);
 }

@@ -18,8 +18,8 @@ namespace Tavrik::PerfCounter {
 //    ...
 //    GetPublishedAccumulatorMap()->GetTlsMapBuilder()->Insert("Requests", 1);
 //
-// A key becomes the first part of the names of its counters ("/Requests/total"). Failures to publish
-// and to unpublish are logged. Any thread.
+// A key becomes the first part of the names of its counters ("/Requests/total"). Failures to
+// publish and to unpublish are logged. Any thread.
 class TAVRIK_API PublishedAccumulatorMap : public ObjectImpl {
 public:
    // The span in which a thread collects statistics. Scopes nest; the end of the outermost one
@@ -45,8 +45,8 @@ public:
    // Takes over the accumulators of keys that are new to the map: reset the builder afterwards.
    void Merge(LwStatsBuilderImpl& builder);
 
-   // The calling thread's builder for this map, valid until the end of the thread's outermost scope.
-   // A thread that never entered a scope ends the process.
+   // The calling thread's builder for this map, valid until the end of the thread's outermost
+   // scope. A thread that never entered a scope ends the process.
    LwStatsBuilderImpl* GetTlsMapBuilder();
 
 private:

@@ -23,8 +23,7 @@ enum CounterType : int {
 class TAVRIK_API Metadata : public ObjectImpl {
 public:
    // The bounds are the range the counter is declared to take. An end of -1 is open.
-   Metadata(std::string const& name, CounterType type, Value lowerBound = {},
-            Value upperBound = {})
+   Metadata(std::string const& name, CounterType type, Value lowerBound = {}, Value upperBound = {})
       : _name(name), _type(type), _lowerBound(lowerBound), _upperBound(upperBound) {}
 
    std::string const& GetName() const { return _name; }

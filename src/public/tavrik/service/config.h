@@ -11,7 +11,7 @@ namespace Tavrik::Service {
 class ConfigNode;
 
 // A tree of settings, loaded from and written back to some storage. Settings are read and written
-// through views.
+// through views. Any thread: all views on a tree share one lock.
 class TAVRIK_API Config : public virtual Object {
 public:
    class View;

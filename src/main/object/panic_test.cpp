@@ -1,0 +1,136 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <functional>
+#include <thread>
+
+#include <tavrik/assert.h>
+#include <tavrik/exception.h>
+#include <tavrik/service/logWriter.h>
+
+#include "main/service/installedApp.h"
+
+namespace Tavrik {
+namespace {
+
+class CallingWriter : public ObjectImpl, public virtual Writer {
+public:
+   explicit CallingWriter(std::function<void(std::string const&)> write) : _write(write) {}
+   void Write(char const* data, int length) override { _write(std::string(data, length)); }
+   void Close() override {}
+
+private:
+   std::function<void(std::string const&)> const _write;
+};
+
+void LogTo(std::function<void(std::string const&)> write) {
+   Ref<Service::Logger> logger;
+   Service::CreateLogger(MakeRef<CallingWriter>(write).Get(), "Default", nullptr, logger);
+   Service::SetDefaultLogger(logger.Get());
+}
+
+void Show(std::string const& lines) {
+   write(STDERR_FILENO, lines.data(), lines.size());
+}
+
+class LoggingApp : public ObjectImpl, public virtual Service::App {
+public:
+   LoggingApp() {
+      Service::CreateLogger(MakeRef<CallingWriter>(Show).Get(), "App", nullptr, _logger);
+   }
+   Service::Logger* GetAppLogger() override { return _logger.Get(); }
+
+private:
+   Ref<Service::Logger> _logger;
+};
+
+[[noreturn]] void Fail() {
+   RunTimeFailure(assertPrefix, "0 == _refCount", "main/object", 156, 0);
+}
+
+void Ignore(int) {}
+
+// However little of the process still works, it ends by SIGABRT, and standard error says why.
+TEST(PanicDeathTest, EndsReadablyInEveryState) {
+   struct State {
+      char const* name;
+      std::function<void()> panic;
+      char const* standardError;
+   };
+   for (State const& state : {
+           State{"no logger, no application", Fail,
+                 "^Panic: Assert Failed: \"0 == _refCount\" @ main/object:156\n"
+                 "Backtrace:\n\\[00] eip 0x[0-9a-f]+  \n\\[01] "},
+           State{"logger and application",
+                 [] {
+                    LogTo(Show);
+                    Service::InstallApp(new LoggingApp());
+                    Fail();
+                 },
+                 "error 'Default'] \n\nPanic: Assert Failed: \"0 == _refCount\" @ main/object:156\n"
+                 "Backtrace:\n\\[00] eip 0x.*error 'App'] Backtrace: \n\\[00] eip 0x"},
+           State{"inside a log writer",
+                 [] {
+                    LogTo([](std::string const&) { Fail(); });
+                    TAVRIK_LOG(Service::GetDefaultLogger(), info, "text");
+                 },
+                 "^Panic: Assert Failed: .*Panic: Assert Failed: "},
+           State{"on two threads at once",
+                 [] {
+                    std::thread other(Fail);
+                    Fail();
+                 },
+                 "^Panic: Assert Failed: \"0 == _refCount\""},
+           State{"by an exception",
+                 [] {
+                    LogTo(Show);
+                    FileFormatException error("line 3");
+                    PanicExit(error);
+                 },
+                 "Exception: File Format Exception: line 3\n.*Backtrace:\n.*Panic: \nBacktrace:\n"},
+           State{"SIGABRT is handled and blocked",
+                 [] {
+                    std::signal(SIGABRT, Ignore);
+                    sigset_t all;
+                    sigfillset(&all);
+                    sigprocmask(SIG_BLOCK, &all, nullptr);
+                    Fail();
+                 },
+                 "^Panic: "},
+        }) {
+      SCOPED_TRACE(state.name);
+      EXPECT_EXIT(state.panic(), testing::KilledBySignal(SIGABRT), state.standardError);
+   }
+}
+
+TEST(PanicDeathTest, BrokenStandardErrorDoesNotChangeTheEnd) {
+   EXPECT_EXIT(
+      {
+         int ends[2];
+         ASSERT_EQ(pipe(ends), 0);
+         dup2(ends[1], STDERR_FILENO);
+         close(ends[0]);
+         Fail();
+      },
+      testing::KilledBySignal(SIGABRT), "");
+}
+
+TEST(SoakPanicDeathTest, StuckLogDoesNotKeepTheProcess) {
+   EXPECT_EXIT(
+      {
+         LogTo([](std::string const&) { pause(); });
+         Fail();
+      },
+      testing::KilledBySignal(SIGABRT), "^Panic: ");
+}
+
+TEST(PanicDeathTest, TextsNameTheKindAndTheBug) {
+   EXPECT_EXIT(RunTimeFailure(notReachedPrefix, nullptr, "file", 10, 0),
+               testing::KilledBySignal(SIGABRT), "^Panic: Not Reached: @ file:10\n");
+   EXPECT_EXIT(RunTimeFailure(assertPrefix, "a", "file", 10, 42), testing::KilledBySignal(SIGABRT),
+               "^Panic: Bug 42: Assert Failed: \"a\" @ file:10\n");
+}
+
+}
+}

@@ -1,0 +1,37 @@
+#include <tavrik/system/systemFactory.h>
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include <tavrik/system/systemException.h>
+
+namespace Tavrik::System {
+namespace {
+
+TEST(SystemFactory, ThreadsThatStartTogetherShareOne) {
+   std::vector<SystemFactory*> found(8);
+   std::vector<std::thread> threads;
+   for (SystemFactory*& factory : found)
+      threads.emplace_back([&factory] { factory = GetSystemFactory(); });
+   for (std::thread& thread : threads) thread.join();
+   EXPECT_EQ(found, std::vector(8, GetSystemFactory()));
+}
+
+TEST(SystemException, CarriesTheErrorOfTheFailedCall) {
+   errno = ENOENT;
+   SystemErrorCode const code;
+   errno = 0;
+   SystemException const error(code);
+   EXPECT_EQ(error.GetErrorCode(), ENOENT);
+   EXPECT_STREQ(error.what(), "No such file or directory");
+   try {
+      ThrowSystemMemoryException();
+   } catch (SystemException const& noMemory) {
+      EXPECT_EQ(noMemory.GetErrorCode(), ENOMEM);
+   }
+}
+
+}
+}
