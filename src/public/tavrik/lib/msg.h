@@ -72,7 +72,7 @@ TAVRIK_API void Msg_LazyProgressEnd(void* handle);
 // A catalogue that cannot be loaded leaves the old one in place. A null locale unloads it.
 TAVRIK_API void Msg_SetLocale(char const* locale, char const* programName);
 TAVRIK_API Bool Msg_LoadMessageFile(char const* locale, char const* fileName);
-// Null when no catalogue is loaded.
+// Null when no catalogue is loaded. Valid until the thread's next call.
 TAVRIK_API char const* Msg_GetLocale();
 TAVRIK_API char* Msg_GetMessageFilePath(char const* locale, char const* name,
                                         char const* extension);
