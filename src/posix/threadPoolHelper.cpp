@@ -1,13 +1,13 @@
 #include "posix/threadPoolHelper.h"
 
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
 
 #include <tavrik/formatter.h>
 #include <tavrik/system/systemException.h>
 
+#include "posix/descriptor.h"
 #include "posix/tcpLog.h"
 
 namespace Tavrik::System {
@@ -50,18 +50,13 @@ void NormalIo::ProcessIo(int revents) {
               PrintFormatter(revents, "0x%X"), _handle, _bufProcessed, MakeException().get());
 }
 
-// Sockets may be in blocking mode for somebody else, and their peers may be gone: neither may stop
-// the poll thread or the process.
 ssize_t HandleReader::Transfer() {
-   if (_bufLen <= 0) return 0;
-   ssize_t const received = recv(_handle, _buf, _bufLen, MSG_DONTWAIT);
-   return received < 0 && errno == ENOTSOCK ? read(_handle, _buf, _bufLen) : received;
+   return _bufLen > 0 ? ReadNow(_handle, _buf, _bufLen) : 0;
 }
 
 ssize_t HandleWriter::Transfer() {
    int const count = _stressPartialWrites ? std::min(_bufLen / 2 + 1, _bufLen) : _bufLen;
-   ssize_t sent = send(_handle, _buf, count, MSG_DONTWAIT | MSG_NOSIGNAL);
-   if (sent < 0 && errno == ENOTSOCK) sent = write(_handle, _buf, count);
+   ssize_t const sent = WriteNow(_handle, _buf, count);
    return sent < 0 && errno == EAGAIN ? 0 : sent;
 }
 
