@@ -37,7 +37,7 @@ void TimeoutTicker::UnregisterStream(StreamBase* stream) {
 }
 
 void TimeoutTicker::ScheduleTick(std::shared_ptr<Chain> const& chain) {
-   GetThreadPool()->ScheduleTimer([this, chain] { Tick(chain); }, TickMicroseconds, _timer);
+   GetThreadPool()->ScheduleTimer([this, chain] { Tick(chain); }, _tick, _timer);
    _chain = chain;
 }
 

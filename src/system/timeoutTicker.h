@@ -19,6 +19,7 @@ public:
    static constexpr int64_t TickMicroseconds = 5000000;
 
    static TimeoutTicker& GetTicker();
+   explicit TimeoutTicker(int64_t tickMicroseconds = TickMicroseconds) : _tick(tickMicroseconds) {}
 
    // Once is enough, until UnregisterStream. Throws WrongThreadException when there is no timer yet
    // and the thread belongs to no pool; then the stream is not registered.
@@ -38,6 +39,7 @@ private:
    void ScheduleTick(std::shared_ptr<Chain> const& chain);
    void Tick(std::shared_ptr<Chain> const& chain);
 
+   int64_t const _tick;
    NativeMutex _lock;  // no stream's lock is taken under it
    std::unordered_map<StreamBase*, Entry> _streams;
    std::weak_ptr<Chain> _chain;
