@@ -1,6 +1,7 @@
 #include "posix/pollContainer.h"
 
-#include <sys/eventfd.h>
+#include <poll.h>
+#include <sys/timerfd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -11,191 +12,250 @@
 #include <tavrik/system/systemException.h>
 #include <tavrik/system/systemFactory.h>
 
+// The kernel keeps the sets of descriptors (epoll). So a pass costs what is ready, not what is
+// registered, and a registration reaches the poll thread while it sleeps, without waking it up.
+// There is a set for each direction, so that the two registrations of a descriptor have nothing to
+// do with each other; each is reported once. Everything else that concerns the poll thread rings
+// its alarm.
 namespace Tavrik::System {
 
-static timespec TimeUntil(int64_t dueTime) {
-   int64_t const left = std::max<int64_t>(dueTime - GetMonotonicTime(), 0);
-   timespec time = {};
-   time.tv_sec = left / 1000000;
-   time.tv_nsec = left % 1000000 * 1000;
-   return time;
+// What an event belongs to: a registration's key below its number, or one of these.
+constexpr uint64_t AlarmEvent = -1, WritersEvent = -2;
+
+static int Opened(int descriptor) {
+   if (descriptor < 0) throw SystemException(SystemErrorCode());
+   return descriptor;
 }
 
-PollContainer::PollContainer() : _wakeup(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-   if (!_wakeup.IsOpen()) throw SystemException(SystemErrorCode());
+// Returns the error number.
+static int Control(Descriptor const& set, int operation, int fd, uint32_t events, uint64_t id) {
+   epoll_event event = {};
+   event.events = events;
+   event.data.u64 = id;
+   return epoll_ctl(set.Get(), operation, fd, &event) == 0 ? 0 : errno;
+}
+
+PollContainer::PollContainer()
+   : _readers(Opened(epoll_create1(EPOLL_CLOEXEC))),
+     _writers(Opened(epoll_create1(EPOLL_CLOEXEC))),
+     _alarm(Opened(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))),
+     _events(2 * Capacity) {
+   for (auto [fd, id] : {std::pair(_alarm.Get(), AlarmEvent), {_writers.Get(), WritersEvent}})
+      if (int error = Control(_readers, EPOLL_CTL_ADD, fd, EPOLLIN, id))
+         throw SystemException(error);
    GetSystemFactory()->CreateSimpleMutex(_lock);
-   GetSystemFactory()->CreateCondition(_stepDone);
-   _ufds.reserve(Capacity);
-   _polled.reserve(Capacity);
-   _ufds.push_back({_wakeup.Get(), POLLIN, 0});
+   GetSystemFactory()->CreateCondition(_ioDone);
 }
 
-void PollContainer::BeginStep() {
-   _step++;
-   _stepDone->Broadcast();
+uint32_t PollContainer::KeyOf(int handle, int events) {
+   return uint32_t(handle) << 1 | (events == POLLOUT);
 }
 
-// Called without the lock: the poll thread takes it as soon as it wakes up.
-void PollContainer::WakeupPoller() {
-   eventfd_write(_wakeup.Get(), 1);
+int PollContainer::Watch(int operation, Registration const& registration) {
+   IoWorker const& worker = *registration.worker;
+   uint64_t const id = uint64_t(registration.number) << 32 | KeyOf(worker._handle, worker._events);
+   return Control(worker._events == POLLIN ? _readers : _writers, operation, worker._handle,
+                  worker._events | EPOLLONESHOT, id);
 }
 
 void PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
-   if (worker->_handle < 0) throw SystemException(EBADF);  // poll() would ignore it for ever
-   bool wakeup;
+   Registration const registration = {worker, number};
    {
       Guard guard(_lock);
-      Insert(worker, number);
-      wakeup = std::exchange(_waiting, false);
+      Insert(registration);
    }
-   if (wakeup) WakeupPoller();
+   // Without the lock: if the descriptor is ready, the poll thread wakes up here and needs it.
+   int error = Watch(EPOLL_CTL_MOD, registration);
+   if (error == ENOENT) error = Watch(EPOLL_CTL_ADD, registration);
+   if (!error) return;
+
+   Guard guard(_lock);
+   auto const found = Find(worker->_handle, worker->_events, number);
+   if (found == _fdTable.end()) return;
+   if (error == EPERM) {
+      Take(found, worker->_events);  // a file: it is always ready
+   } else if (error == EBADF) {
+      Take(found, POLLNVAL);
+   } else {
+      Remove(found);
+      throw SystemException(error);
+   }
+   SetAlarm();
 }
 
-void PollContainer::Insert(Ref<IoWorker> const& worker, int64_t number) {
+void PollContainer::Insert(Registration const& registration) {
    if (_stopped) throw InvalidStateException("Thread pool shutdown in progress");
-   auto [data, isNew] = _fdTable.try_emplace(worker->_handle);
-   if (isNew) {
-      if (_ufds.size() == Capacity) {
-         _fdTable.erase(data);
-         throw FullException();
-      }
-      data->second.pollEntry = _ufds.size();
-      _ufds.push_back({worker->_handle, 0, 0});
+   uint32_t const key = KeyOf(registration.worker->_handle, registration.worker->_events);
+   if (auto const found = _fdTable.find(key); found != _fdTable.end()) {
+      if (!Watch(EPOLL_CTL_MOD, found->second)) throw AlreadyExistsException();
+      // The descriptor was closed while it was registered, and this is a new one with its number.
+      Take(found, POLLNVAL);
+      SetAlarm();
    }
-   Registration& registration = data->second.For(worker->_events);
-   if (registration.worker) throw AlreadyExistsException();
-   registration = {worker, number};
-   _ufds[data->second.pollEntry].events |= worker->_events;
+   bool const isNew = !_fdTable.contains(key ^ 1);
+   if (isNew && _fdCount == Capacity - 1) throw FullException();
+   _fdTable.emplace(key, registration);
+   _fdCount += isNew;
+   if (!std::exchange(_willCheck, true))
+      InsertTimer(GetMonotonicTime() + CheckInterval, MakeNumber(), nullptr);
 }
 
-Ref<IoWorker> PollContainer::RemoveFromContainer(FdTable::iterator data, int events) {
-   Ref<IoWorker> removed = std::move(data->second.For(events).worker);
-   pollfd& entry = _ufds[data->second.pollEntry];
-   entry.events &= ~events;
-   if (!entry.events) {
-      _fdTable.at(_ufds.back().fd).pollEntry = data->second.pollEntry;
-      entry = _ufds.back();
-      _ufds.pop_back();
-      _fdTable.erase(data);
-   }
-   return removed;
+PollContainer::FdTable::iterator PollContainer::Find(int handle, int events, int64_t number) {
+   auto const found = _fdTable.find(KeyOf(handle, events));
+   bool const same = found != _fdTable.end() && found->second.number == number;
+   return same ? found : _fdTable.end();
+}
+
+Ref<IoWorker> PollContainer::Remove(FdTable::iterator registration) {
+   Ref<IoWorker> worker = std::move(registration->second.worker);
+   if (!_fdTable.contains(registration->first ^ 1)) _fdCount--;
+   _fdTable.erase(registration);
+   return worker;
+}
+
+void PollContainer::Take(FdTable::iterator registration, int revents) {
+   _ready.push_back({registration->second.worker, revents});
+   Remove(registration);
 }
 
 Ref<IoWorker> PollContainer::RemoveIoWorker(int handle, int events, int64_t number) {
-   Ref<IoWorker> removed;
-   bool wakeup;
-   unsigned step;
-   {
-      Guard guard(_lock);
-      auto data = _fdTable.find(handle);
-      if (data != _fdTable.end() && data->second.For(events).worker &&
-          data->second.For(events).number == number)
-         removed = RemoveFromContainer(data, events);
-      wakeup = std::exchange(_waiting, false);
-      step = _step;
-   }
-   if (wakeup) WakeupPoller();
    Guard guard(_lock);
-   while (step == _step && !_closed) _stepDone->Wait(_lock.Get());
-   return removed;
+   if (auto const found = Find(handle, events, number); found != _fdTable.end())
+      return Remove(found);
+   // It may be one of those that the poll thread is working on.
+   for (unsigned const pass = _pass; _processing && pass == _pass;) _ioDone->Wait(_lock.Get());
+   return {};
 }
 
 void PollContainer::AddTimer(Ref<TimedWorker> const& worker, int64_t number) {
-   bool wakeup;
-   {
-      Guard guard(_lock);
-      // After Close nothing would ever let the function go; the timer still counts as pending.
-      Ref<TimedWorker> const kept = _closed ? nullptr : worker;
-      auto const [timer, isNew] = _timers.emplace(std::pair(worker->_dueTime, number), kept);
-      wakeup = timer == _timers.begin() && std::exchange(_waiting, false);
-   }
-   if (wakeup) WakeupPoller();
+   Guard guard(_lock);
+   // After Close nothing would ever let the function go; the timer still counts as pending.
+   InsertTimer(worker->_dueTime, number, _closed ? nullptr : worker);
+}
+
+void PollContainer::InsertTimer(int64_t dueTime, int64_t number, Ref<TimedWorker> const& worker) {
+   auto const [timer, isNew] = _timers.emplace(std::pair(dueTime, number), worker);
+   if (timer == _timers.begin()) SetAlarm();
 }
 
 bool PollContainer::RemoveTimer(int64_t dueTime, int64_t number) {
    Ref<TimedWorker> removed;
    Guard guard(_lock);
-   auto timer = _timers.find({dueTime, number});
+   auto const timer = _timers.find({dueTime, number});
    if (timer == _timers.end()) return false;
    removed = std::move(timer->second);
    _timers.erase(timer);
    return true;
 }
 
-void PollContainer::TakeReady(int count, RefVector<Worker>& finished) {
-   constexpr int Broken = POLLERR | POLLHUP | POLLNVAL;
-   _ready.reserve(2 * count);
-   finished.reserve(finished.size() + 2 * count);
-   for (size_t i = 0; count > 0; i++) {
-      int const revents = _polled[i].revents;
-      if (!revents) continue;
-      count--;
-      for (int events : {POLLIN, POLLOUT}) {
-         auto data = _fdTable.find(_polled[i].fd);
-         if (data == _fdTable.end()) break;
-         IoWorker* worker = data->second.For(events).worker.Get();
-         if (!worker || !(revents & (events | Broken))) continue;
-         _ready.push_back({worker, revents});
-         finished.push_back(RemoveFromContainer(data, events));
-      }
-   }
+// At the first due time; at once when there is something to do.
+void PollContainer::SetAlarm() {
+   int64_t time = 0;  // never
+   if (_stopped || !_ready.empty())
+      time = 1;
+   else if (!_timers.empty())
+      time = std::max<int64_t>(_timers.begin()->first.first, 1);
+   itimerspec alarm = {};
+   alarm.it_value.tv_sec = time / 1000000;
+   alarm.it_value.tv_nsec = time % 1000000 * 1000;
+   timerfd_settime(_alarm.Get(), TFD_TIMER_ABSTIME, &alarm, nullptr);
 }
 
-void PollContainer::TakeDueTimers(RefVector<Worker>& finished) {
-   if (_timers.empty()) return;
+bool PollContainer::DoPoll(RefVector<Worker>& finished) {
+   int const count = WaitForEvents();
+   RefVector<Worker> dueTimers;
+   {
+      Guard guard(_lock);
+      if (_stopped) return false;
+      bool const alarm = TakeEvents(count);
+      _batch.swap(_ready);
+      if (alarm) {
+         TakeDueTimers(dueTimers);
+         SetAlarm();
+      }
+      _processing = true;
+   }
+   for (ReadyIo const& io : _batch) {
+      io.worker->ProcessIo(io.revents);
+      finished.push_back(io.worker);
+   }
+   _batch.clear();
+   for (Ref<Worker>& timer : dueTimers) finished.push_back(std::move(timer));
+
+   Guard guard(_lock);
+   _processing = false;
+   _pass++;
+   _ioDone->Broadcast();
+   return true;
+}
+
+// Returns the number of events.
+int PollContainer::WaitForEvents() {
+   int count = epoll_wait(_readers.Get(), _events.data(), Capacity, -1);
+   if (count < 0) {
+      SystemErrorCode const error;
+      if (error.GetCode() == EINTR) return 0;
+      throw SystemException(error);
+   }
+   auto const end = _events.begin() + count;
+   if (std::any_of(_events.begin(), end,
+                   [](auto& event) { return event.data.u64 == WritersEvent; }))
+      count += std::max(epoll_wait(_writers.Get(), &*end, Capacity, 0), 0);
+   return count;
+}
+
+// Returns whether the alarm is among the events.
+bool PollContainer::TakeEvents(int count) {
+   bool alarm = false;
+   for (int i = 0; i < count; i++) {
+      uint64_t const id = _events[i].data.u64;
+      if (id == AlarmEvent) alarm = true;
+      auto const found = _fdTable.find(uint32_t(id));
+      // Otherwise it was cancelled, and perhaps registered anew, since the event was reported.
+      if (found != _fdTable.end() && uint32_t(found->second.number) == id >> 32)
+         Take(found, _events[i].events);
+   }
+   return alarm;
+}
+
+void PollContainer::TakeDueTimers(RefVector<Worker>& due) {
    int64_t const now = GetMonotonicTime();
    while (!_timers.empty() && _timers.begin()->first.first <= now) {
-      finished.push_back(_timers.begin()->second);
+      if (Ref<TimedWorker> const& timer = _timers.begin()->second)
+         due.push_back(timer);
+      else
+         FindClosedDescriptors();
       _timers.erase(_timers.begin());
    }
 }
 
-bool PollContainer::DoPoll(RefVector<Worker>& finished) {
-   timespec timeout = {};
-   bool limited;
-   {
-      Guard guard(_lock);
-      BeginStep();
-      if (_stopped) return false;
-      limited = !_timers.empty();
-      if (limited) timeout = TimeUntil(_timers.begin()->first.first);
-      _polled = _ufds;
-      _waiting = true;
-   }
-
-   int const count = ppoll(_polled.data(), _polled.size(), limited ? &timeout : nullptr, nullptr);
-   SystemErrorCode const error;
-   {
-      Guard guard(_lock);
-      BeginStep();
-      _waiting = false;
-      if (count > 0) TakeReady(count, finished);
-      TakeDueTimers(finished);
-   }
-
-   eventfd_t wakeups;
-   if (_polled[0].revents) eventfd_read(_wakeup.Get(), &wakeups);
-   for (ReadyIo const& io : _ready) io.worker->ProcessIo(io.revents);
-   _ready.clear();
-   if (count < 0 && error.GetCode() != EINTR) throw SystemException(error);
-   return true;
+// A descriptor that is closed while it is registered leaves the kernel's set without a word.
+void PollContainer::FindClosedDescriptors() {
+   _willCheck = false;
+   std::vector<pollfd> all;
+   for (auto const& [key, registration] : _fdTable) all.push_back({int(key >> 1), 0, 0});
+   poll(all.data(), all.size(), 0);
+   for (pollfd const& entry : all)
+      for (int events : {POLLIN, POLLOUT})
+         if (auto found = _fdTable.find(KeyOf(entry.fd, events));
+             (entry.revents & POLLNVAL) && found != _fdTable.end())
+            Take(found, POLLNVAL);
 }
 
 void PollContainer::Stop() {
-   {
-      Guard guard(_lock);
-      _stopped = true;
-   }
-   WakeupPoller();
+   Guard guard(_lock);
+   _stopped = true;
+   SetAlarm();
 }
 
 void PollContainer::Close() {
    FdTable registrations;
+   std::vector<ReadyIo> ready;
    RefVector<TimedWorker> timers;
    Guard guard(_lock);
-   BeginStep();
    _closed = true;
    registrations.swap(_fdTable);
+   ready.swap(_ready);
    for (auto& [key, timer] : _timers) timers.push_back(std::move(timer));
 }
 

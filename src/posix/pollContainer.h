@@ -1,6 +1,6 @@
 #pragma once
 
-#include <poll.h>
+#include <sys/epoll.h>
 
 #include <atomic>
 #include <cstdint>
@@ -18,17 +18,14 @@
 
 namespace Tavrik::System {
 
-// What one poll thread waits for: descriptors and timers. Other threads add and cancel; the poll
-// thread takes what is ready. No foreign code runs under the lock.
-//
-// The poll thread goes through steps: it waits in poll() with a copy of the set, then it does the
-// I/O of what was ready. Each step begins under the lock, and what it uses of a descriptor is
-// settled there. So whoever has taken a registration out need only wait for the end of the current
-// step to know that nobody uses the descriptor any more.
+// What one poll thread waits for: descriptors and timers. Other threads add and remove while it
+// waits, without disturbing it, and what is idle costs nothing.
 class PollContainer : public ObjectImpl {
 public:
-   // Entries of the poll set. The first one wakes the poll thread.
-   static constexpr size_t Capacity = 8192;
+   // Entries for descriptors; one is the container's own.
+   static constexpr int Capacity = 8192;
+   // How long a descriptor may have been closed before its registrations are given up.
+   static constexpr int64_t CheckInterval = 1000000;
 
    PollContainer();
 
@@ -39,7 +36,7 @@ public:
    // registration for that direction, and FullException.
    void AddIoWorker(Ref<IoWorker> const& worker, int64_t number);
    // Returns the worker when it was still pending, and then DoPoll will not. In any case the poll
-   // thread has done with the registration's descriptor. Not for the poll thread before Close.
+   // thread has done with the worker's descriptor. Not for the poll thread itself.
    Ref<IoWorker> RemoveIoWorker(int handle, int events, int64_t number);
 
    void AddTimer(Ref<TimedWorker> const& worker, int64_t number);
@@ -48,7 +45,7 @@ public:
 
    // One pass of the poll thread: waits until something is ready, does the I/O, and appends what
    // has finished: descriptors first, then timers in the order of their due times. False after
-   // Stop. What it has appended before it throws has finished as well.
+   // Stop.
    bool DoPoll(RefVector<Worker>& finished);
    // Ends the current pass and all later ones.
    void Stop();
@@ -58,43 +55,54 @@ public:
 private:
    struct Registration {
       Ref<IoWorker> worker;
-      int64_t number = 0;
+      int64_t number;
    };
-   struct FdData {
-      size_t pollEntry;
-      Registration reader, writer;
-
-      Registration& For(int events) { return events == POLLIN ? reader : writer; }
-   };
-   using FdTable = std::unordered_map<int, FdData>;
+   using FdTable = std::unordered_map<uint32_t, Registration>;  // by KeyOf
    struct ReadyIo {
-      IoWorker* worker;
+      Ref<IoWorker> worker;
       int revents;
    };
 
-   void BeginStep();
-   void WakeupPoller();
-   void Insert(Ref<IoWorker> const& worker, int64_t number);
-   Ref<IoWorker> RemoveFromContainer(FdTable::iterator data, int events);
-   void TakeReady(int count, RefVector<Worker>& finished);
-   void TakeDueTimers(RefVector<Worker>& finished);
+   static uint32_t KeyOf(int handle, int events);
 
-   Descriptor const _wakeup;
+   // Has the kernel report the registration. Returns the error number.
+   int Watch(int operation, Registration const& registration);
+   int WaitForEvents();
+
+   // With _lock held.
+   void Insert(Registration const& registration);
+   FdTable::iterator Find(int handle, int events, int64_t number);
+   Ref<IoWorker> Remove(FdTable::iterator registration);
+   void Take(FdTable::iterator registration, int revents);
+   void InsertTimer(int64_t dueTime, int64_t number, Ref<TimedWorker> const& worker);
+   void SetAlarm();
+   bool TakeEvents(int count);
+   void TakeDueTimers(RefVector<Worker>& due);
+   void FindClosedDescriptors();
+
+   // The kernel's sets. That of the writers is a member of the other one.
+   Descriptor const _readers;
+   Descriptor const _writers;
+   Descriptor const _alarm;
    std::atomic<int64_t> _lastNumber = 0;
 
    Ref<Mutex> _lock;
-   Ref<Condition> _stepDone;
-   unsigned _step = 0;
-   bool _waiting = false;  // the poll thread may sleep and has not been woken yet
    bool _stopped = false;
    bool _closed = false;
-   std::vector<pollfd> _ufds;
    FdTable _fdTable;
-   std::map<std::pair<int64_t, int64_t>, Ref<TimedWorker>> _timers;  // by due time and number
+   int _fdCount = 0;
+   std::vector<ReadyIo> _ready;  // has left the table, for the poll thread
+   // By due time and number. An empty one stands for FindClosedDescriptors.
+   std::map<std::pair<int64_t, int64_t>, Ref<TimedWorker>> _timers;
+   bool _willCheck = false;
+
+   bool _processing = false;  // the poll thread does I/O,
+   unsigned _pass = 0;        // for this time
+   Ref<Condition> _ioDone;
 
    // The poll thread's own.
-   std::vector<pollfd> _polled;
-   std::vector<ReadyIo> _ready;
+   std::vector<epoll_event> _events;
+   std::vector<ReadyIo> _batch;
 };
 
 }

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <netinet/in.h>
+#include <sys/resource.h>
 
 #include <latch>
 #include <thread>
@@ -136,26 +137,50 @@ TEST(ThreadPool, TimersRunOnceOrNeverAndInOrder) {
    EXPECT_THROW(pool->ScheduleTimer([] {}, -1, handles[0]), InvalidArgumentException);
 }
 
-TEST(ThreadPool, ReportsWhatBecameOfReadsAndWrites) {
+TEST(ThreadPool, ReportsWhatBecameOfReads) {
    ScopedPool pool;
    char buffer[10];
    Ref<ScheduledItem> handle;
-   for (auto const& [name, prepare, expected] :
-        std::vector<std::tuple<char const*, std::function<void(SocketPair&)>, char const*>>{
-           {"data", [](SocketPair& pair) { EXPECT_EQ(write(pair.ends[1], "hello", 5), 5); },
+   auto pass = [](SocketPair&) {};
+   auto closeIt = [](SocketPair& pair) { close(std::exchange(pair.ends[0], -1)); };
+   for (auto const& [name, before, after, expected] :
+        std::vector<std::tuple<char const*, std::function<void(SocketPair&)>,
+                               std::function<void(SocketPair&)>, char const*>>{
+           {"data", pass, [](SocketPair& pair) { EXPECT_EQ(write(pair.ends[1], "hello", 5), 5); },
             "5 bytes"},
-           {"end", [](SocketPair& pair) { shutdown(pair.ends[1], SHUT_WR); }, "0 bytes"},
-           {"closed meanwhile", [](SocketPair& pair) { close(std::exchange(pair.ends[0], -1)); },
-            "Operation was canceled"}}) {
+           {"end", pass, [](SocketPair& pair) { shutdown(pair.ends[1], SHUT_WR); }, "0 bytes"},
+           {"closed before", closeIt, pass, "Operation was canceled"},
+           {"closed meanwhile", pass, closeIt, "Operation was canceled"},
+           {"a file",
+            [&](SocketPair& pair) {
+               closeIt(pair);
+               pair.ends[0] = open("/proc/self/stat", O_RDONLY | O_CLOEXEC);
+            },
+            pass, "10 bytes"}}) {
       SCOPED_TRACE(name);
       SocketPair pair;
       IoResult result;
+      before(pair);
       pool->RegisterReadHandle(pair.ends[0], result.GetCompletion(), buffer, 10, handle);
-      EXPECT_THROW(pool->SchedulePollable([] {}, pair.ends[0], handle), AlreadyExistsException);
-      prepare(pair);
-      pool->ScheduleTimer([] {}, 0, handle);  // poll() sees a closed descriptor in the next pass
+      after(pair);
       EXPECT_EQ(result.Get(), expected);
    }
+}
+
+// Who closes a registered descriptor must not spoil it for the next one with the same number.
+TEST(ThreadPool, AReopenedDescriptorStartsAnew) {
+   ScopedPool pool;
+   SocketPair first, second;
+   IoResult old, next;
+   char buffer[10];
+   Ref<ScheduledItem> handle;
+   pool->RegisterReadHandle(first.ends[0], old.GetCompletion(), buffer, 10, handle);
+   EXPECT_THROW(pool->SchedulePollable([] {}, first.ends[0], handle), AlreadyExistsException);
+   ASSERT_EQ(dup2(second.ends[0], first.ends[0]), first.ends[0]);
+   pool->RegisterReadHandle(first.ends[0], next.GetCompletion(), buffer, 10, handle);
+   EXPECT_EQ(old.Get(), "Operation was canceled");
+   EXPECT_EQ(write(second.ends[1], "hello", 5), 5);
+   EXPECT_EQ(next.Get(), "5 bytes");
 }
 
 // A peer that has gone ends neither the process nor the poll thread.
@@ -251,16 +276,29 @@ TEST(ThreadPool, ACancelledRegistrationCompletesOnce) {
 }
 
 TEST(PollContainer, IsFullWithAllButOneEntry) {
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   files.rlim_cur = files.rlim_max;
+   setrlimit(RLIMIT_NOFILE, &files);
+   if (files.rlim_cur < 8300) GTEST_SKIP() << "too few descriptors";
+
+   SocketPair pair;
+   std::vector<Descriptor> copies;
    Ref<PollContainer> container(new PollContainer);
-   auto add = [&](int fd, int events) {
-      Ref<IoWorker> worker(events == POLLIN ? new Poller(fd, {})
-                                            : static_cast<IoWorker*>(new Connector(fd, {})));
-      container->AddIoWorker(worker, container->MakeNumber());
+   int64_t number;
+   auto add = [&](Ref<IoWorker> const& worker) {
+      container->AddIoWorker(worker, number = container->MakeNumber());
    };
-   for (int fd = 0; fd < 8191; fd++) add(fd, POLLIN);
-   EXPECT_THROW(add(8191, POLLIN), FullException);
-   add(0, POLLOUT);
-   EXPECT_THROW(add(0, POLLOUT), AlreadyExistsException);
+   for (int i = 0; i < 8191; i++) {
+      copies.emplace_back(dup(pair.ends[0]));
+      add(new Poller(copies.back().Get(), {}));
+   }
+   int64_t const last = number;
+   EXPECT_THROW(add(new Poller(pair.ends[0], {})), FullException);
+   add(new Connector(copies[0].Get(), {}));
+   EXPECT_THROW(add(new Connector(copies[0].Get(), {})), AlreadyExistsException);
+   EXPECT_TRUE(container->RemoveIoWorker(copies.back().Get(), POLLIN, last));
+   add(new Poller(pair.ends[0], {}));
    container->Close();
 }
 
