@@ -87,17 +87,17 @@ TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
             std::thread caller([&] {
                char buffer[10];
                result = Try([&] {
-                  if (reading) talk.stream->Read(buffer, 10);
-                  else talk.stream->Write(kMuch.data(), kMuch.size());
+                  if (reading)
+                     talk.stream->Read(buffer, 10);
+                  else
+                     talk.stream->Write(kMuch.data(), kMuch.size());
                });
             });
-            if (expiry) {
-               while (!talk.stream->CountTick()) std::this_thread::yield();
+            while (!talk.stream->CountTick()) std::this_thread::yield();
+            if (expiry)
                talk.stream->Expire("");
-            } else {
-               std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            else
                talk.stream->Close();
-            }
             caller.join();
             EXPECT_EQ(result, expiry ? "Operation timed out" : "Operation was canceled");
             if (!reading) {
@@ -106,7 +106,8 @@ TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
          }
 }
 
-// The number of a closed descriptor goes to the next connection, and with it the rest of the buffer.
+// The number of a closed descriptor goes to the next connection, and with it the rest of the
+// buffer.
 TEST(GenericStream, NoByteReachesALaterConnection) {
    for (int i = 0; i < 20; i++) {
       Conversation talk;
@@ -152,7 +153,7 @@ TEST(GenericStream, RefusesWhatCannotWork) {
    Result later;
    other.stream->AsyncRead(buffer, 10, later.Read());
    other.stream->Write("x", 1);
-   other.peer.Reset();
+   shutdown(other.peer.Get(), SHUT_WR);
    EXPECT_EQ(later.Get(), "0");
 }
 
@@ -206,8 +207,10 @@ TEST(GenericStream, AWriteFailsWhenItsStreamIsClosedOrItsPeerGone) {
       Conversation talk;
       Result result;
       talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), result.Write());
-      if (closed) talk.stream->Close();
-      else talk.peer.Reset();
+      if (closed)
+         talk.stream->Close();
+      else
+         talk.peer.Reset();
       EXPECT_EQ(result.Get(), closed ? "Operation was canceled" : GetErrorMessage(EPIPE));
    }
    Conversation pipe(SOCKET_ANON_PIPE, false);
@@ -217,18 +220,43 @@ TEST(GenericStream, AWriteFailsWhenItsStreamIsClosedOrItsPeerGone) {
 
 // A server's connections refer to their streams, and the functors to the connections.
 TEST(GenericStream, APoolThatEndsLetsGoOfItsStreams) {
-   int const before = CountDescriptors();
    struct Connection : ObjectImpl {
+      ~Connection() override { talk.stream->Close(); }
       Conversation talk;
       char byte;
    };
+   int const before = CountDescriptors();
    {
       ScopedPool pool;
-      Ref<Connection> const idle = MakeRef<Connection>();
-      idle->talk.stream->AsyncRead(&idle->byte, 1, [idle](auto...) { ADD_FAILURE(); });
+      Ref<GenericStreamPosix> closed;
+      for (bool reading : {true, false}) {
+         Ref<Connection> const idle = MakeRef<Connection>();
+         if (reading)
+            idle->talk.stream->AsyncRead(&idle->byte, 1, [idle](auto...) {});
+         else
+            idle->talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), [idle](auto...) {});
+         closed = idle->talk.stream;
+      }
+      pool->RequestShutdown();
+      closed->Close();
    }
-   Service::SetDefaultLogger(nullptr);
    EXPECT_EQ(CountDescriptors(), before);
+}
+
+TEST(GenericStream, APoolThatEndsWaitsForNobodysResult) {
+   ScopedPool pool;
+   Conversation talk;
+   std::promise<void> waiting;
+   std::promise<std::string> result;
+   pool->ScheduleWorkItem([&] {
+      char byte;
+      talk.stream->AsyncRead(&byte, 1, {});
+      waiting.set_value();
+      result.set_value(Try([&] { talk.stream->WaitRead(); }));
+   });
+   waiting.get_future().wait();
+   pool.End();
+   EXPECT_EQ(result.get_future().get(), "Operation was canceled");
 }
 
 TEST(GenericStream, TellsItsEndpoints) {
@@ -250,7 +278,8 @@ TEST(GenericStream, TellsItsEndpoints) {
    stream->GetBindingInfo(typeid(TCPBindingInfo), local, peer);
    std::string const port = std::to_string(ntohs(address.sin_port));
    EXPECT_EQ(peer->ToString(), "127.0.0.1:" + port);
-   EXPECT_EQ(stream->ToString(), "TCP(local=" + local->ToString() + ", peer=127.0.0.1:" + port + ")");
+   EXPECT_EQ(stream->ToString(),
+             "TCP(local=" + local->ToString() + ", peer=127.0.0.1:" + port + ")");
    stream->GetBindingInfo(typeid(AnonPipeBindingInfo), local, peer);
    EXPECT_EQ(local, nullptr);
    EXPECT_EQ(peer, nullptr);

@@ -54,9 +54,9 @@ ssize_t HandleReader::Transfer() {
    return _bufLen > 0 ? ReadNow(_handle, _buf, _bufLen) : 0;
 }
 
-ssize_t HandleWriter::Transfer() {
-   int const count = _stressPartialWrites ? std::min(_bufLen / 2 + 1, _bufLen) : _bufLen;
-   ssize_t const sent = WriteNow(_handle, _buf, count);
+ssize_t HandleWriter::WriteSome(int handle, char const* buffer, int length) {
+   int const count = _stressPartialWrites ? std::min(length / 2 + 1, length) : length;
+   ssize_t const sent = WriteNow(handle, buffer, count);
    return sent < 0 && errno == EAGAIN ? 0 : sent;
 }
 

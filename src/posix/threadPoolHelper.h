@@ -131,9 +131,11 @@ public:
 
    // Makes every write a partial one, so that callers show whether they can take it.
    static std::atomic<bool> _stressPartialWrites;
+   // One write without waiting: the number of bytes, 0 when there is no room, or -1 with errno.
+   static ssize_t WriteSome(int handle, char const* buffer, int length);
 
 protected:
-   ssize_t Transfer() override;
+   ssize_t Transfer() override { return WriteSome(_handle, _buf, _bufLen); }
    char const* GetName() const override { return "HandleWriter"; }
 };
 
