@@ -1,77 +1,16 @@
 #include "posix/genericSocket.h"
 
-#include <fcntl.h>
 #include <gmock/gmock.h>
 
 #include <thread>
 
-#include "posix/anonPipeStreamPosix.h"
 #include "posix/tcpStreamPosix.h"
 #include "posix/testPool.h"
+#include "posix/testStream.h"
 
 namespace Tavrik::System {
 
-namespace {
-
-using StreamRef = Ref<GenericStreamPosix>;
-
-// A stream and its peer's bare descriptor, for every kind of stream.
-struct Conversation {
-   explicit Conversation(SocketType type = SOCKET_UNIX, bool reading = true) {
-      int ends[2];
-      if (type == SOCKET_ANON_PIPE) {
-         EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
-         stream = MakeRef<AnonPipeStreamPosix>(ends[!reading]);
-         peer.Reset(ends[reading]);
-      } else {
-         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-         stream = MakeRef<GenericStreamPosix>(type, ends[0]);
-         peer.Reset(ends[1]);
-      }
-   }
-
-   // Everything until the end.
-   std::string ReadPeer() const {
-      std::string all;
-      char buffer[65536];
-      for (ssize_t count; (count = read(peer.Get(), buffer, sizeof(buffer))) > 0;)
-         all.append(buffer, count);
-      return all;
-   }
-
-   StreamRef stream;
-   Descriptor peer;
-};
-
-std::string Try(std::function<void()> const& operation) {
-   try {
-      operation();
-      return "ok";
-   } catch (Exception const& error) {
-      return error.what();
-   }
-}
-
-// What a stream's completion has brought.
-class Result {
-public:
-   Stream::ReadFunctor Read() {
-      return [this](Stream*, Exception* error, int count) {
-         _text.set_value(error ? error->what() : std::to_string(count));
-      };
-   }
-   Stream::WriteFunctor Write() {
-      return [this](Stream*, Exception* error) { _text.set_value(error ? error->what() : "ok"); };
-   }
-   std::string Get() { return _text.get_future().get(); }
-
-private:
-   std::promise<std::string> _text;
-};
-
-std::string const kMuch(8 << 20, 'x');
-
-}
+static std::string const kMuch(8 << 20, 'x');
 
 // A caller that hangs in a dead connection is lost to its pool for good.
 TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
@@ -125,7 +64,7 @@ TEST(GenericStream, NoByteReachesALaterConnection) {
 TEST(GenericStream, RefusesWhatCannotWork) {
    ScopedPool pool;
    char buffer[10];
-   Result first;
+   StreamResult first;
    Conversation talk;
    talk.stream->AsyncRead(buffer, 10, first.Read());
    auto read = [&](Stream* stream) { return Try([&] { stream->Read(buffer, 10); }); };
@@ -150,7 +89,7 @@ TEST(GenericStream, RefusesWhatCannotWork) {
       onForeignThread[1] = Try([&] { other.stream->AsyncWrite("x", 1, [](auto...) {}); });
    }).join();
    EXPECT_THAT(onForeignThread, testing::Each("Wrong Thread"));
-   Result later;
+   StreamResult later;
    other.stream->AsyncRead(buffer, 10, later.Read());
    other.stream->Write("x", 1);
    shutdown(other.peer.Get(), SHUT_WR);
@@ -178,7 +117,7 @@ TEST(GenericStream, ALargeWriteCompletesOnceAndHoldsNobodyUp) {
    for (char const* stress : {"false", "true"}) {
       ScopedPool pool(Settings{{"stressPartialWrites", stress}});
       Conversation talk;
-      Result written;
+      StreamResult written;
       talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), written.Write());
 
       char byte;
@@ -205,7 +144,7 @@ TEST(GenericStream, AWriteFailsWhenItsStreamIsClosedOrItsPeerGone) {
    ScopedPool pool;
    for (bool closed : {true, false}) {
       Conversation talk;
-      Result result;
+      StreamResult result;
       talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), result.Write());
       if (closed)
          talk.stream->Close();
