@@ -2,7 +2,6 @@
 
 #include <sys/socket.h>
 
-#include <algorithm>
 #include <cerrno>
 
 #include <tavrik/assert.h>
@@ -143,27 +142,14 @@ void GenericStreamPosix::ReadCb(ReadFunctor& done, int moved, Exception* error) 
    DoInvocation(true, moved, error);
 }
 
-// Most writes fit into the socket's buffer and need neither the poll thread nor a registration.
 void GenericStreamPosix::AsyncWrite(char const* buffer, int length, WriteFunctor const& done) {
    Guard guard(*this);
    CheckStart(_asyncWrite);
    if (length <= 0) throw InvalidArgumentException();
-   auto const descriptor = CheckHandle();
-   ThreadPoolPosix* const pool = ThreadPoolPosix::GetThreadPoolPosix();
+   CheckHandle();
    StartOperation(_asyncWrite, done.IsNull());
    Finally giveUp([this] { EndOperation(_asyncWrite); });
-   ssize_t const written = HandleWriter::WriteSome(descriptor->Get(), buffer, length);
-   SystemErrorCode const error;
-   if (written == 0) {
-      RegisterWrite(done, buffer, length);
-   } else {
-      pool->ScheduleIOCompletion(written < 0 ? new SystemException(error) : nullptr,
-                                 std::max<int>(written, 0),
-                                 [self = Ref<GenericStreamPosix>(this), done = WriteFunctor(done),
-                                  buffer, length](Exception* error, int moved) mutable {
-                                    self->WriteCb(done, moved, buffer, length, error);
-                                 });
-   }
+   RegisterWrite(done, buffer, length);
    giveUp.Dismiss();
 }
 

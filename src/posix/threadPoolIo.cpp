@@ -69,8 +69,9 @@ void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem
    Ref<ScheduledItem> other(new IoCancel(this, *worker, number));
    handle.Swap(other);  // now, because the completion may run before this function returns
    Finally restore([&] { handle.Swap(other); });
-   _poller->AddIoWorker(worker, number);
+   bool const done = _poller->AddIoWorker(worker, number);
    restore.Dismiss();
+   if (done) Append(worker);
 }
 
 // The completion of what has been cancelled still runs, unless the pool is shutting down. Then too
@@ -86,10 +87,11 @@ bool ThreadPoolPosix::DoCancel(int fd, int events, int64_t number) {
       Guard guard(_workLock);
       if (--_numCancelling == 0) _shutdownCondition->Broadcast();
    });
-   if (Ref<IoWorker> const cancelled = _poller->RemoveIoWorker(fd, events, number)) {
+   if (Ref<IoWorker> cancelled = _poller->RemoveIoWorker(fd, events, number)) {
       cancelled->ProcessCancellation();
       Ref<Worker> item(cancelled);
-      Append({&item, 1});
+      cancelled.Reset();
+      Append(std::move(item));
    }
    return !_shuttingDown;
 }
