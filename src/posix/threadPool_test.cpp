@@ -90,6 +90,8 @@ TEST(ThreadPool, LimitsEachGroup) {
    gate.Open();
    done.wait();
    EXPECT_EQ(most, 3);
+   pool->PrintStatisticsReport();
+   EXPECT_THAT(pool.End(), testing::Not(testing::HasSubstr("Number of work refusals   : 0")));
 }
 
 TEST(ThreadPool, SurvivesWhatItemsThrow) {
