@@ -122,6 +122,22 @@ TEST(ThreadPool, GoesOnWithTheWorkersThatCouldBeStarted) {
    EXPECT_LT(starts, 20);
 }
 
+TEST(ThreadPool, ALentThreadWorksUntilShutdown) {
+   ScopedPool pool;
+   Thread* const host = GetThisThread();
+   std::atomic<bool> lent = false;
+   std::function<void()> work = [&] {
+      lent = lent || GetThisThread() == host;
+      if (lent)
+         pool->RequestShutdown();
+      else
+         pool->ScheduleWorkItem(work);
+   };
+   for (int i = 0; i < 3; i++) pool->ScheduleWorkItem(work);
+   EXPECT_FALSE(pool->ThreadRun());
+   EXPECT_TRUE(lent);
+}
+
 TEST(ThreadPool, TimersRunOnceOrNeverAndInOrder) {
    ScopedPool pool(Settings{{"TaskMax", "1"}, {"TaskMin", "1"}});
    std::vector<int> order;
