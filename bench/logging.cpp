@@ -1,8 +1,8 @@
 // What a log site costs. A well-known logging library stands beside ours where it is installed
 // (Debian's libspdlog-dev).
-#include <unistd.h>
+#include <stdlib.h>
 
-#include <cstdlib>
+#include <filesystem>
 #include <string>
 
 #include <benchmark/benchmark.h>
@@ -21,16 +21,15 @@
 using namespace Tavrik;
 
 // With the argument a text of 100 characters.
-#define TEXT "Connection from 192.168.100.200 closed after 4711 bytes in 12 requests; its session ends: "
+#define TEXT \
+   "Connection from 192.168.100.200 closed after 4711 bytes in 12 requests; its session ends: "
 static std::string const sArgument = "0123456789";
 
 // A log file that goes with the program.
 static std::string LogFile(char const* name) {
    static struct Directory {
-      Directory() { path = mkdtemp(path.data()); }
-      ~Directory() {
-         if (std::system(("rm -r " + path).c_str())) std::perror(path.c_str());
-      }
+      Directory() { mkdtemp(path.data()); }
+      ~Directory() { std::filesystem::remove_all(path); }
       std::string path = "/tmp/bench_logging.XXXXXX";
    } directory;
    return directory.path + "/" + name;
@@ -77,7 +76,7 @@ static void SpdlogLineToFile(benchmark::State& state) {
 }
 BENCHMARK(SpdlogLineToFile)->ThreadRange(1, 8)->UseRealTime();
 
-// The last lines are lost when the process dies.
+// With that library's buffer, whose lines are lost when the process dies.
 static void SpdlogLineToBuffer(benchmark::State& state) {
    static auto const logger = MakeSpdlogger("buffered");
    for (auto _ : state) logger->info(TEXT "{}", sArgument);

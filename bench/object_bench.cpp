@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <atomic>
+#include <stdexcept>
 
 #include <tavrik/exception.h>
 #include <tavrik/object.h>
@@ -45,11 +46,18 @@ void LiveAndDie(benchmark::State& state) {
 BENCHMARK(LiveAndDie<Intrusive>)->ThreadRange(1, 8)->UseRealTime();
 BENCHMARK(LiveAndDie<ObjectImpl>)->ThreadRange(1, 8)->UseRealTime();
 
-void ConstructException(benchmark::State& state) {
-   for (auto _ : state) benchmark::DoNotOptimize(Tavrik::TimeoutException());
+// An exception takes a back trace when it is made: beside one of the standard library.
+template <class E>
+void ThrowAndCatch(benchmark::State& state) {
+   for (auto _ : state) {
+      try {
+         throw E("Operation timed out");
+      } catch (std::exception const& error) {
+         benchmark::DoNotOptimize(error.what());
+      }
+   }
 }
-BENCHMARK(ConstructException);
+BENCHMARK(ThrowAndCatch<std::runtime_error>);
+BENCHMARK(ThrowAndCatch<Tavrik::TimeoutException>);
 
 }
-
-BENCHMARK_MAIN();

@@ -1,5 +1,7 @@
-#include <cstring>
+#include <algorithm>
+#include <cstdint>
 #include <iterator>
+#include <string_view>
 
 #include <boost/regex.hpp>
 
@@ -16,23 +18,24 @@ using Expression = boost::basic_regex<char, boost::c_regex_traits<char>>;
    throw boost::regex_error(reason);
 }
 
+// What may follow "(?": groups, atomic or not, looking ahead and behind, the options i, m and s.
+bool IsSafeGroup(std::string_view group) {
+   group.remove_prefix(std::min(group.find_first_not_of("ims-"), group.size()));
+   for (std::string_view kind : {":", ")", ">", "=", "!", "<=", "<!"})
+      if (group.starts_with(kind)) return true;
+   return false;
+}
+
 // Boost.Regex writes outside its memory, or never returns, on some expressions with recursion,
-// conditions, backtracking verbs, quotes or comments. No counter name needs them: after "(?" stay
-// the plain group, the atomic one, looking ahead and behind, and the options i, m and s.
-void RefuseUnsafe(std::string const& expression) {
+// conditions, backtracking verbs, quotes or comments. No counter name needs them.
+void RefuseUnsafe(std::string_view expression) {
    for (size_t i = 0; i < expression.size(); ++i) {
-      char const* next = expression.c_str() + i + 1;
-      if (expression[i] == '\\') {
-         if (*next == 'Q' || *next == 'E') Refuse(boost::regex_constants::error_escape);
-         ++i;
-      } else if (expression[i] == '(' && *next == '*') {
+      std::string_view rest = expression.substr(i);
+      if (rest.starts_with("\\Q") || rest.starts_with("\\E"))
+         Refuse(boost::regex_constants::error_escape);
+      if (rest.starts_with("(*") || (rest.starts_with("(?") && !IsSafeGroup(rest.substr(2))))
          Refuse(boost::regex_constants::error_perl_extension);
-      } else if (expression[i] == '(' && *next == '?') {
-         char const* kind = next + 1 + std::strspn(next + 1, "ims-");
-         bool isKnown =
-            *kind == '<' ? kind[1] == '=' || kind[1] == '!' : *kind && std::strchr(":)=!>", *kind);
-         if (!isKnown) Refuse(boost::regex_constants::error_perl_extension);
-      }
+      if (rest.starts_with('\\')) ++i;
    }
 }
 
@@ -47,7 +50,7 @@ public:
    using reference = char const&;
 
    Position() = default;
-   Position(char const* text, size_t* steps) : _text(text), _steps(steps) {}
+   Position(char const* text, uint64_t* steps) : _text(text), _steps(steps) {}
 
    reference operator*() const { return *_text; }
    Position& operator++() { return ++_text, *this; }
@@ -61,7 +64,7 @@ public:
 
 private:
    char const* _text = nullptr;
-   size_t* _steps = nullptr;  // how many are left
+   uint64_t* _steps = nullptr;  // how many are left
 };
 
 class RegexQueryImpl : public QueryImpl {
@@ -75,11 +78,12 @@ public:
    }
 
 private:
-   static constexpr size_t stepsPerCharacter = 1000;
+   static constexpr uint64_t stepsPerCharacter = 1000;
 
    void FilterCounters(CounterTree const& counters, Selection& selection) override {
+      uint64_t steps = 0;
       for (auto const& [name, node] : counters) {
-         size_t steps = name.size() * stepsPerCharacter;
+         steps += name.size() * stepsPerCharacter;
          Position begin(name.data(), &steps), end(name.data() + name.size(), &steps);
          if (boost::regex_search(begin, end, _expression)) selection.insert(&node);
       }

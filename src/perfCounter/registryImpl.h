@@ -46,9 +46,8 @@ public:
                          Ref<Query>& query) override;
 
    void UnregisterGroup(int id);
-
    void RemoveQuery(QueryImpl* query);
-   // Under the lock only.
+   // The caller holds the lock.
    CounterTree const& GetCounters() const { return _counters; }
 
 private:

@@ -61,8 +61,8 @@ LwStatsBuilderImpl* TlsMapObj::GetBuilder(PublishedAccumulatorMap* map) {
 }
 
 void LogMergeFailure(PrintFormatter const& failure) {
-   TAVRIK_LOG(Service::HoldDefaultLogger(), error, "Exception %1 thrown while merging TLS counters",
-              failure);
+   Ref<Service::Logger> logger = Service::HoldDefaultLogger();
+   TAVRIK_LOG(logger, error, "Exception %1 thrown while merging TLS counters", failure);
 }
 
 void TlsMapObj::Merge() noexcept {

@@ -1,13 +1,27 @@
 #include "perfCounter/warningLog.h"
 
+#include <iterator>
+#include <utility>
+
 #include "main/logger/defaultLogger.h"
 
 namespace Tavrik::PerfCounter {
 
+static thread_local constinit WarningLog* sInnermost = nullptr;
+
+WarningLog::WarningLog(Ref<Service::Logger> const& logger)
+   : _logger(logger), _outer(std::exchange(sInnermost, this)) {}
+
 WarningLog::~WarningLog() {
-   if (_lines.empty()) return;
-   if (!_logger) _logger = Service::HoldDefaultLogger();
-   for (std::string const& line : _lines) TAVRIK_LOG(_logger, warning, line.c_str());
+   sInnermost = _outer;
+   if (_outer) {
+      std::move(_lines.begin(), _lines.end(), std::back_inserter(_outer->_lines));
+      return;
+   }
+   for (Line const& line : _lines) {
+      Ref<Service::Logger> logger = line.logger ? line.logger : Service::HoldDefaultLogger();
+      TAVRIK_LOG(logger, warning, line.text.c_str());
+   }
 }
 
 }

@@ -100,7 +100,7 @@ private:
 };
 
 // A signal in the middle of a full pipe must not cut a log line.
-TEST(ConsoleWriter, InterruptedWriteGoesOn) {
+TEST(NativeConsoleWriter, InterruptedWriteGoesOn) {
    struct sigaction action = {};
    action.sa_handler = [](int) {};
    sigaction(SIGUSR1, &action, nullptr);

@@ -58,22 +58,32 @@ int PollContainer::Watch(int operation, Registration const& registration) {
                   worker._events | EPOLLONESHOT, id);
 }
 
-void PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
+bool PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
    Registration const registration = {worker, number};
    {
       Guard guard(_lock);
       Insert(registration);
    }
-   // Without the lock: if the descriptor is ready, the poll thread wakes up here and needs it.
+   // The rest goes without the lock, which the poll thread needs as soon as the descriptor is
+   // ready.
+   if (worker->TryIo()) {
+      Guard guard(_lock);
+      auto const found = Find(worker->_handle, worker->_events, number);
+      return found != _fdTable.end() && Remove(found);
+   }
    int error = Watch(EPOLL_CTL_MOD, registration);
    if (error == ENOENT) error = Watch(EPOLL_CTL_ADD, registration);
-   if (!error) return;
+   if (error) HandleUnwatchable(registration, error);
+   return false;
+}
 
+void PollContainer::HandleUnwatchable(Registration const& registration, int error) {
+   IoWorker const& worker = *registration.worker;
    Guard guard(_lock);
-   auto const found = Find(worker->_handle, worker->_events, number);
+   auto const found = Find(worker._handle, worker._events, registration.number);
    if (found == _fdTable.end()) return;
    if (error == EPERM) {
-      Take(found, worker->_events);  // a file: it is always ready
+      Take(found, worker._events);  // a file: it is always ready
    } else if (error == EBADF) {
       Take(found, POLLNVAL);
    } else {
@@ -168,6 +178,7 @@ bool PollContainer::DoPoll(RefVector<Worker>& finished) {
       Guard guard(_lock);
       if (_stopped) return false;
       bool const alarm = TakeEvents(count);
+      finished.reserve(_ready.size());  // nothing fails once they are taken
       _batch.swap(_ready);
       if (alarm) {
          TakeDueTimers(dueTimers);

@@ -32,9 +32,10 @@ public:
    // Names one registration or timer.
    int64_t MakeNumber() { return ++_lastNumber; }
 
-   // Throws InvalidStateException after Stop, AlreadyExistsException when the descriptor has a
-   // registration for that direction, and FullException.
-   void AddIoWorker(Ref<IoWorker> const& worker, int64_t number);
+   // Returns whether the worker has been able to do its I/O at once: DoPoll will not return it
+   // then. Throws InvalidStateException after Stop, AlreadyExistsException when the descriptor has
+   // a registration for that direction, and FullException.
+   bool AddIoWorker(Ref<IoWorker> const& worker, int64_t number);
    // Returns the worker when it was still pending, and then DoPoll will not. In any case the poll
    // thread has done with the worker's descriptor. Not for the poll thread itself.
    Ref<IoWorker> RemoveIoWorker(int handle, int events, int64_t number);
@@ -67,6 +68,7 @@ private:
 
    // Has the kernel report the registration. Returns the error number.
    int Watch(int operation, Registration const& registration);
+   void HandleUnwatchable(Registration const& registration, int error);
    int WaitForEvents();
 
    // With _lock held.

@@ -111,6 +111,7 @@ private:
    void RunPollThread();
    void SweepUp();
 
+   void Append(Ref<Worker> item);
    void Append(std::span<Ref<Worker>> items);
    void RunWorkerThread();
    Ref<Worker> NextItem(IdleWorker& self, std::optional<ThreadLabel> finished);
@@ -141,7 +142,6 @@ private:
    std::atomic<bool> _shuttingDown = false;  // changed under _workLock
 
    Ref<Mutex> _workLock;               // guards all that follows
-   Ref<Condition> _workCondition;      // for idle workers
    Ref<Condition> _shutdownCondition;  // for those who wait until threads have gone
    WorkQueue _workQueue;
    bool _queueClosed = false;

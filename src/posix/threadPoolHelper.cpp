@@ -38,13 +38,13 @@ std::unique_ptr<Exception> IoWorker::MakeException() const {
 }
 
 void NormalIo::ProcessIo(int revents) {
-   if (revents & POLLNVAL) {
-      SetCanceled();
-   } else {
-      ssize_t const moved = Transfer();
-      if (moved < 0) SetError(errno);
-      _bufProcessed = std::max<int>(moved, 0);
-   }
+   if (revents & POLLNVAL) SetCanceled();
+   SetResult(revents, revents & POLLNVAL || _bufLen <= 0 ? 0 : Transfer());
+}
+
+void NormalIo::SetResult(int revents, ssize_t moved) {
+   if (moved < 0) SetError(errno);
+   _bufProcessed = std::max<ssize_t>(moved, 0);
    TAVRIK_LOG(sTCPLog.load(), info,
               "%1::ProcessIo(mask=%2), _handle=%3, _bufProcessed=%4, _exception=%5", GetName(),
               PrintFormatter(revents, "0x%X"), _handle, _bufProcessed, MakeException().get());
@@ -54,10 +54,26 @@ ssize_t HandleReader::Transfer() {
    return _bufLen > 0 ? ReadNow(_handle, _buf, _bufLen) : 0;
 }
 
+ssize_t HandleWriter::Send() const {
+   return send(_handle, _buf, GetCount(), MSG_DONTWAIT | MSG_NOSIGNAL);
+}
+
 ssize_t HandleWriter::Transfer() {
-   int const count = _stressPartialWrites ? std::min(_bufLen / 2 + 1, _bufLen) : _bufLen;
-   ssize_t const sent = WriteNow(_handle, _buf, count);
+   ssize_t sent = Send();
+   if (sent < 0 && errno == ENOTSOCK) sent = write(_handle, _buf, GetCount());
    return sent < 0 && errno == EAGAIN ? 0 : sent;
+}
+
+bool HandleWriter::TryIo() {
+   if (_bufLen <= 0) return false;
+   ssize_t const sent = Send();
+   if (sent < 0 && (errno == EAGAIN || errno == ENOTSOCK)) return false;
+   SetResult(POLLOUT, sent);
+   return true;
+}
+
+int HandleWriter::GetCount() const {
+   return _stressPartialWrites ? std::min(_bufLen / 2 + 1, _bufLen) : _bufLen;
 }
 
 void SocketWatcher::ProcessIo(int revents) {

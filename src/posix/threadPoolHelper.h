@@ -60,14 +60,16 @@ private:
    Functor<void, Exception*, int> const _functor;
 };
 
-// One registration of a descriptor for one direction. When the descriptor is ready, ProcessIo is
-// called once; when the registration is cancelled before that, ProcessCancellation is. Then it runs
-// as an item.
+// One registration of a descriptor for one direction. Its I/O is done at once, if TryIo can, or
+// else by ProcessIo when the descriptor is ready; if it is cancelled before that,
+// ProcessCancellation is called instead. Then it runs as an item.
 class IoWorker : public Worker {
 public:
    // `events` is POLLIN or POLLOUT.
    IoWorker(int handle, int events) : Worker(ThreadLabel::Io), _handle(handle), _events(events) {}
-   // On the poll thread, with all that poll() has reported. Neither blocks nor throws.
+   // None of these blocks or throws. ProcessIo is for the poll thread, with the events that were
+   // reported, as those of poll().
+   virtual bool TryIo() { return false; }
    virtual void ProcessIo(int revents) = 0;
    virtual void ProcessCancellation() { SetCanceled(); }
 
@@ -105,6 +107,8 @@ protected:
    // Returns the number of bytes, or -1 with errno.
    virtual ssize_t Transfer() = 0;
    virtual char const* GetName() const = 0;
+   // Takes what Transfer has returned.
+   void SetResult(int revents, ssize_t moved);
 
    char* const _buf;
    int const _bufLen;
@@ -128,6 +132,8 @@ class HandleWriter : public NormalIo {
 public:
    HandleWriter(int handle, Completion const& functor, char const* buffer, int length)
       : NormalIo(handle, POLLOUT, functor, const_cast<char*>(buffer), length) {}
+   // Most writes fit into the socket's buffer.
+   bool TryIo() override;
 
    // Makes every write a partial one, so that callers show whether they can take it.
    static std::atomic<bool> _stressPartialWrites;
@@ -135,6 +141,10 @@ public:
 protected:
    ssize_t Transfer() override;
    char const* GetName() const override { return "HandleWriter"; }
+
+private:
+   ssize_t Send() const;
+   int GetCount() const;
 };
 
 // Reports that a socket has got somewhere; the caller does the rest.

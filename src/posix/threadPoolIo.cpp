@@ -69,8 +69,9 @@ void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem
    Ref<ScheduledItem> other(new IoCancel(this, *worker, number));
    handle.Swap(other);  // now, because the completion may run before this function returns
    Finally restore([&] { handle.Swap(other); });
-   _poller->AddIoWorker(worker, number);
+   bool const done = _poller->AddIoWorker(worker, number);
    restore.Dismiss();
+   if (done) Append(worker);
 }
 
 // The completion of what has been cancelled still runs, unless the pool is shutting down.
@@ -79,8 +80,7 @@ bool ThreadPoolPosix::DoCancel(int fd, int events, int64_t number) {
    if (_shuttingDown) return false;
    if (cancelled) {
       cancelled->ProcessCancellation();
-      Ref<Worker> item(cancelled);
-      Append({&item, 1});
+      Append(cancelled);
    }
    return true;
 }

@@ -40,30 +40,28 @@ TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
          continue;
    };
 
-   // Meanwhile bytes go to and fro: each completion writes one and reads the next.
+   // Meanwhile bytes go to and fro: who has read one writes one and reads the next.
    std::atomic<bool> stop = false;
    std::atomic<int> completions = 0;
-   std::vector<SocketPair> pairs(Sockets);
    struct End {
       int fd;
-      char byte;
-      int64_t since;
-      Ref<ScheduledItem> handle;
+      char byte = 0;
+      Ref<ScheduledItem> reading = {}, writing = {};
    };
+   std::vector<SocketPair> pairs(Sockets);
    std::vector<End> ends;
    for (SocketPair const& pair : pairs)
-      for (int fd : pair.ends) ends.push_back({fd, 0, 0, {}});
+      for (int fd : pair.ends) ends.push_back({fd});
    std::latch quiet(ends.size());
    std::function<void(End&)> read = [&](End& end) {
-      pool->RegisterReadHandle(
-         end.fd,
-         [&](int moved, void*, int, Exception*) {
-            completions++;
-            if (stop || moved != 1) return quiet.count_down();
-            EXPECT_EQ(write(end.fd, "x", 1), 1);
-            read(end);
-         },
-         &end.byte, 1, end.handle);
+      auto written = [&](int, void*, int, Exception*) { completions++; };
+      auto done = [&, written](int moved, void*, int, Exception*) {
+         completions++;
+         if (stop || moved != 1) return quiet.count_down();
+         pool->RegisterWriteHandle(end.fd, written, "x", 1, end.writing);
+         read(end);
+      };
+      pool->RegisterReadHandle(end.fd, done, &end.byte, 1, end.reading);
    };
    for (End& end : ends) read(end);
    for (SocketPair const& pair : pairs) EXPECT_EQ(write(pair.ends[0], "x", 1), 1);
@@ -86,6 +84,7 @@ TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
    stop = true;
    for (End& end : ends) shutdown(end.fd, SHUT_RDWR);
    quiet.wait();
+   pool.End();
 
    for (auto const& count : runs) ASSERT_EQ(count, 1);
    EXPECT_LT(longest, 1000000);

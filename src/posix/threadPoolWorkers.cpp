@@ -17,13 +17,15 @@
 namespace Tavrik::System {
 
 void ThreadPoolPosix::ScheduleWorkItem(Functor<void> const& function) {
-   Ref<Worker> item(new RegularWork(function));
-   Append({&item, 1});
+   Append(new RegularWork(function));
 }
 
 void ThreadPoolPosix::ScheduleIOCompletion(Exception* error, int value,
                                            Functor<void, Exception*, int> const& function) {
-   Ref<Worker> item(new IOCompletion(std::unique_ptr<Exception>(error), value, function));
+   Append(new IOCompletion(std::unique_ptr<Exception>(error), value, function));
+}
+
+void ThreadPoolPosix::Append(Ref<Worker> item) {
    Append({&item, 1});
 }
 
@@ -179,7 +181,8 @@ void ThreadPoolPosix::StartupWorkerThread() {
 }
 
 // Starts a worker if there is room for one. When the system refuses, the others go on, and a second
-// later it is worth another try. Returns whether the lock was free meanwhile.
+// later the arrival of an empty item leads to another try. Returns whether the lock was free
+// meanwhile.
 bool ThreadPoolPosix::TryStartupWorkerThread() {
    constexpr int64_t Pause = 1000000;
    if (_shuttingDown || _numThreadsRunning >= _settings.maxThreads) return false;
@@ -192,6 +195,8 @@ bool ThreadPoolPosix::TryStartupWorkerThread() {
       Unguard unguard(_workLock);
       if (isNew)
          TAVRIK_LOG(_logger, error, "No further worker thread can be started: %1", &failure);
+      Ref<ScheduledItem> handle;
+      ScheduleTimer([] {}, Pause, handle);
    }
    return true;
 }

@@ -202,16 +202,29 @@ TEST(ThreadPool, WritesToNobodyFail) {
    close(pipe[1]);
 }
 
-// A synchronous call elsewhere may have put the shared descriptor into blocking mode.
-TEST(ThreadPool, ALargeWriteToABlockingSocketIsPartial) {
+// The socket's buffer takes a part at a time. The descriptor is in blocking mode, as a synchronous
+// call elsewhere may have left it: that must not stop the poll thread.
+TEST(ThreadPool, ALargeWriteGoesInPieces) {
    ScopedPool pool;
    SocketPair pair;
-   std::string const much(4 << 20, 'x');
-   IoResult result;
+   std::string sent(4 << 20, ' '), received;
+   for (size_t i = 0; i < sent.size(); i++) sent[i] = 'a' + i / 1000 % 26;
+   std::thread reader([&] {
+      std::vector<char> part(100000);
+      while (received.size() < sent.size())
+         received.append(part.data(), read(pair.ends[1], part.data(), part.size()));
+   });
+   int pieces = 0;
    Ref<ScheduledItem> handle;
-   pool->RegisterWriteHandle(pair.ends[0], result.GetCompletion(), much.data(), much.size(),
-                             handle);
-   EXPECT_LT(std::stoi(result.Get()), int(much.size()));
+   for (size_t done = 0; done < sent.size(); pieces++) {
+      IoResult result;
+      pool->RegisterWriteHandle(pair.ends[0], result.GetCompletion(), sent.data() + done,
+                                sent.size() - done, handle);
+      done += std::stoi(result.Get());
+   }
+   reader.join();
+   EXPECT_GT(pieces, 1);
+   EXPECT_EQ(received, sent);
 }
 
 TEST(ThreadPool, StressedWritesMoveHalf) {

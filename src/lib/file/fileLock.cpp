@@ -10,7 +10,6 @@
 #include <climits>
 #include <memory>
 #include <mutex>
-#include <regex>
 
 #include <tavrik/finally.h>
 #include <tavrik/lib/err.h>
@@ -110,6 +109,18 @@ LockResult Lock(char const* path, bool readOnly, uint32_t token) {
    return kLocked;
 }
 
+// The scratch file of an update whose lock file this is, or nothing.
+std::string_view ScratchFileOf(std::string_view lockFile) {
+   std::string_view constexpr kMark = ".TMPREDO_", kSuffix = ".WRITELOCK";
+   size_t constexpr kRandomLength = 6;
+   if (!lockFile.ends_with(kSuffix)) return {};
+   lockFile.remove_suffix(kSuffix.size());
+   size_t const mark = lockFile.rfind(kMark);
+   bool const matches =
+      mark != lockFile.npos && lockFile.size() - mark == kMark.size() + kRandomLength;
+   return matches ? lockFile : std::string_view();
+}
+
 }
 
 uint32_t LockFile(char const* path, bool readOnly) {
@@ -183,15 +194,14 @@ void FileLock_CleanTempRedoDir(char const* directory) {
    std::vector<std::string> names;
    if (!open.IsOpen() || !ReadDirectory(open.Get(), &names) || File_IsRemote(directory)) return;
 
-   static std::regex const lockOfScratchFile(R"((.*\.TMPREDO_.{6})\.WRITELOCK)");
    LockRecord const own = LockRecord::Own(true);
    for (std::string const& name : names) {
-      std::smatch match;
-      if (!std::regex_match(name, match, lockOfScratchFile)) continue;
+      std::string const scratchFile(ScratchFileOf(name));
+      if (scratchFile.empty()) continue;
       std::string const lockFile = std::string(directory) + "/" + name;
       auto const record = ReadLockRecord(lockFile);
       if (!record || IsHolding(*record, own, lockFile)) continue;
-      unlinkat(open.Get(), match[1].str().c_str(), 0);
+      unlinkat(open.Get(), scratchFile.c_str(), 0);
       unlinkat(open.Get(), name.c_str(), 0);
    }
 }

@@ -45,7 +45,7 @@ struct Counter {
 };
 
 // The longest wait for the lock in so many rounds.
-std::chrono::milliseconds Count(Counter* counter, int rounds) {
+std::chrono::steady_clock::duration Count(Counter* counter, int rounds) {
    using Clock = std::chrono::steady_clock;
    Clock::duration longest{};
    for (int i = 0; i < rounds; ++i) {
@@ -55,7 +55,25 @@ std::chrono::milliseconds Count(Counter* counter, int rounds) {
       ++counter->value;
       EXPECT_TRUE(SyncMutex_Unlock(&counter->mutex));
    }
-   return std::chrono::duration_cast<std::chrono::milliseconds>(longest);
+   return longest;
+}
+
+// Whether none of them had to wait for a second.
+bool CountInProcesses(Counter* counter, int processes, int rounds, void (*prepare)()) {
+   std::vector<pid_t> workers(processes);
+   for (pid_t& worker : workers) {
+      worker = fork();
+      if (worker != 0) continue;
+      prepare();
+      _exit(Count(counter, rounds) < std::chrono::seconds(1) ? 0 : 1);
+   }
+   bool good = true;
+   for (pid_t worker : workers) {
+      int status;
+      waitpid(worker, &status, 0);
+      good &= status == 0;
+   }
+   return good;
 }
 
 }
@@ -99,17 +117,14 @@ TEST(SyncWaitQ, OnlyAFifoWillDo) {
 }
 
 // Clients can use up all descriptors: a mutex must still work.
-TEST(SyncMutex, ThreadsNeedNoDescriptorToWait) {
-   rlimit const none = {0, 0};
-   setrlimit(RLIMIT_NOFILE, &none);
-   Counter counter = {};
-   ASSERT_TRUE(SyncMutex_Init(&counter.mutex, nullptr));
-   std::vector<std::thread> threads;
-   for (int i = 0; i < 4; ++i) {
-      threads.emplace_back([&] { EXPECT_LT(Count(&counter, 20'000).count(), 4000); });
-   }
-   for (std::thread& thread : threads) thread.join();
-   EXPECT_EQ(counter.value, 80'000);
+TEST(SyncMutex, NeedsNoDescriptorToWait) {
+   Shared<Counter> counter;
+   ASSERT_TRUE(SyncMutex_Init(&counter->mutex, nullptr));
+   EXPECT_TRUE(CountInProcesses(&*counter, 4, 20'000, [] {
+      rlimit const none = {0, 0};
+      setrlimit(RLIMIT_NOFILE, &none);
+   }));
+   EXPECT_EQ(counter->value, 80'000);
 }
 
 TEST(SyncMutex, OneSingletonForAllThreads) {
@@ -167,16 +182,7 @@ TEST(SoakSyncMutex, ProcessesNeverWaitLong) {
          SCOPED_TRACE(std::string(name ? "named, " : "anonymous, ") + std::to_string(processes));
          Shared<Counter> counter;
          ASSERT_TRUE(SyncMutex_Init(&counter->mutex, name));
-         std::vector<pid_t> workers(processes);
-         for (pid_t& worker : workers) {
-            worker = fork();
-            if (worker == 0) _exit(Count(&*counter, 100'000) < std::chrono::seconds(1) ? 0 : 1);
-         }
-         for (pid_t worker : workers) {
-            int status;
-            waitpid(worker, &status, 0);
-            EXPECT_EQ(status, 0);
-         }
+         EXPECT_TRUE(CountInProcesses(&*counter, processes, 100'000, [] {}));
          EXPECT_EQ(counter->value, processes * 100'000);
          SyncMutex_Destroy(&counter->mutex);
       }

@@ -182,7 +182,7 @@ TEST(DefaultLogger, MayBeReplacedWhileOthersUseIt) {
    EXPECT_EQ(HoldDefaultLogger(), nullptr);
    std::atomic<bool> done = false;
    std::thread user([&] {
-      while (!done) LogInternal(HoldDefaultLogger().Get(), Logger::info, "line");
+      while (!done) TAVRIK_LOG(HoldDefaultLogger(), info, "line");
    });
    for (int i = 0; i < 300; ++i) SetDefaultLogger(CapturedLog().logger.Get());
    done = true;

@@ -70,6 +70,10 @@ void ObjectImpl::GetScores(std::string& out) {
    if (Scoreboard* scoreboard = GetScoreboard()) scoreboard->Serialize(out);
 }
 
+RefTracker* CreateRefTracker(std::unordered_set<std::string> const&) {
+   TAVRIK_NOT_IMPLEMENTED();
+}
+
 void ThrowTypeMismatch(Object* object) {
    throw TypeMismatchException(object->ToString());
 }

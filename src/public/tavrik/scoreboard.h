@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <unordered_set>
 
 #include <tavrik/perfCounter/lwStats.h>
 
@@ -14,5 +15,17 @@ public:
    virtual void Serialize(std::string& out) = 0;
    virtual ~Scoreboard() = default;
 };
+
+// Would observe the first and last references of chosen classes.
+class TAVRIK_API RefTracker {
+public:
+   virtual void GetScores(std::string& out) = 0;
+
+protected:
+   ~RefTracker() = default;
+};
+
+// Not implemented on this platform: ends the process.
+TAVRIK_API RefTracker* CreateRefTracker(std::unordered_set<std::string> const& classNames);
 
 }

@@ -137,9 +137,9 @@ TEST(Msg, ThreadsKeepTheirMessagesApart) {
    for (int id = 0; id < 4; ++id) {
       threads.emplace_back([id, &texts] {
          for (int i = 0; i < 200; ++i) {
-            Msg_Append(kNotOpened, "x", id);
             if (i % 50 == id) Msg_LoadMessageFile("de", texts.c_str());
             if (i % 50 == id + 10) Msg_SetLocale(nullptr, nullptr);
+            Msg_Append(kNotOpened, "x", id);
             EXPECT_THAT(Msg_GetMessagesAndReset(), HasSubstr(std::to_string(id)));
          }
       });

@@ -47,8 +47,10 @@ public:
 
    // Queries follow the registry: counters that come later are found as soon as they are there.
    virtual void CreateNamesQuery(std::vector<std::string> const& names, Ref<Query>& query) = 0;
-   // Selects the counters whose names hold a match of a Perl regular expression. One that is
-   // invalid, or too large, throws boost::regex_error, which is a std::runtime_error.
+   // Selects the counters whose names hold a match of a Perl regular expression. An invalid one
+   // throws boost::regex_error, which is a std::runtime_error. So do the constructs that the
+   // matcher can't run safely: "(*VERB)", "\Q" and, after "(?", all but groups, looking ahead or
+   // behind, and the options i, m and s.
    virtual void CreateRegexQuery(std::string const& expression, bool caseSensitive,
                                  Ref<Query>& query) = 0;
 };

@@ -76,12 +76,13 @@ inline Logger* AsLogger(Ref<Logger> const& logger) { return logger.Get(); }
 }
 
 // TAVRIK_LOG(_logger, warning, "No answer from %1", name): the arguments are evaluated only when
-// the logger's level admits the line.
-#define TAVRIK_LOG(logger, level, ...)                                                      \
-   do {                                                                                     \
-      ::Tavrik::Service::Logger* const tavrikLogger_ =                                      \
-         ::Tavrik::Service::Detail::AsLogger(logger);                                       \
-      if (tavrikLogger_ && tavrikLogger_->IsEnabled(::Tavrik::Service::Logger::level))      \
-         ::Tavrik::Service::LogInternal(tavrikLogger_, ::Tavrik::Service::Logger::level,    \
-                                        __VA_ARGS__);                                       \
+// the logger's level admits the line. The logger may be a temporary Ref.
+#define TAVRIK_LOG(logger, level, ...)                                                   \
+   do {                                                                                  \
+      auto&& tavrikHeld_ = (logger);                                                     \
+      ::Tavrik::Service::Logger* const tavrikLogger_ =                                   \
+         ::Tavrik::Service::Detail::AsLogger(tavrikHeld_);                               \
+      if (tavrikLogger_ && tavrikLogger_->IsEnabled(::Tavrik::Service::Logger::level))   \
+         ::Tavrik::Service::LogInternal(tavrikLogger_, ::Tavrik::Service::Logger::level, \
+                                        __VA_ARGS__);                                    \
    } while (false)
