@@ -118,8 +118,9 @@ void GenericStreamPosix::Write(char const* buffer, int length) {
    operation.End(operation.descriptor->WriteAll(buffer, length));
 }
 
+// The caller's functor travels with the registration: a pool that ends lets go of both, and so of
+// whatever refers back to the stream.
 void GenericStreamPosix::AsyncRead(char* buffer, int length, ReadFunctor const& done) {
-   ReadFunctor functor = done;
    Guard guard(*this);
    CheckStart(_asyncRead);
    auto const descriptor = CheckHandle();
@@ -127,60 +128,60 @@ void GenericStreamPosix::AsyncRead(char* buffer, int length, ReadFunctor const& 
    Finally giveUp([this] { EndOperation(_asyncRead); });
    ThreadPoolPosix::GetThreadPoolPosix()->RegisterReadHandle(
       descriptor->Get(),
-      [self = Ref<GenericStreamPosix>(this)](int moved, void*, int, Exception* error) {
-         self->ReadCb(moved, error);
-      },
+      [self = Ref<GenericStreamPosix>(this), done = ReadFunctor(done)](
+         int moved, void*, int, Exception* error) mutable { self->ReadCb(done, moved, error); },
       buffer, length, _readItem);
    giveUp.Dismiss();
-   _readFun.Swap(functor);  // the completion waits for the lock
 }
 
-void GenericStreamPosix::ReadCb(int moved, Exception* error) {
+void GenericStreamPosix::ReadCb(ReadFunctor& done, int moved, Exception* error) {
    Ref<ScheduledItem> ended;
    Guard guard(*this);
    ended.Swap(_readItem);
+   _readFun.Swap(done);
    DoInvocation(true, moved, error);
 }
 
 void GenericStreamPosix::AsyncWrite(char const* buffer, int length, WriteFunctor const& done) {
-   WriteFunctor functor = done;
    Guard guard(*this);
    CheckStart(_asyncWrite);
    if (length <= 0) throw InvalidArgumentException();
    CheckHandle();
    StartOperation(_asyncWrite, done.IsNull());
    Finally giveUp([this] { EndOperation(_asyncWrite); });
-   RegisterWrite(buffer, length);
+   RegisterWrite(done, buffer, length);
    giveUp.Dismiss();
-   _writeFun.Swap(functor);
 }
 
-void GenericStreamPosix::RegisterWrite(char const* buffer, int length) {
+void GenericStreamPosix::RegisterWrite(WriteFunctor const& done, char const* buffer, int length) {
    auto const descriptor = HoldDescriptor();
    if (!descriptor) throw CanceledException();
    ThreadPoolPosix::GetThreadPoolPosix()->RegisterWriteHandle(
       descriptor->Get(),
-      [self = Ref<GenericStreamPosix>(this)](int moved, void* start, int total, Exception* error) {
-         self->WriteCb(moved, static_cast<char const*>(start), total, error);
+      [self = Ref<GenericStreamPosix>(this), done = WriteFunctor(done), buffer, length](
+         int moved, void*, int, Exception* error) mutable {
+         self->WriteCb(done, moved, buffer, length, error);
       },
       buffer, length, _writeItem);
 }
 
 // The operation is complete when everything has been written. The rest is registered again, so that
 // a slow peer holds nobody up.
-void GenericStreamPosix::WriteCb(int moved, char const* buffer, int length, Exception* error) {
+void GenericStreamPosix::WriteCb(WriteFunctor& done, int moved, char const* buffer, int length,
+                                 Exception* error) {
    Ref<ScheduledItem> ended;
    std::unique_ptr<Exception> failure;
    Guard guard(*this);
    ended.Swap(_writeItem);
    if (!error && moved < length) {
       try {
-         return RegisterWrite(buffer + moved, length - moved);
+         return RegisterWrite(done, buffer + moved, length - moved);
       } catch (Exception const& thrown) {
          failure.reset(thrown.Clone());
          error = failure.get();
       }
    }
+   _writeFun.Swap(done);
    DoInvocation(false, error ? 0 : length, error);
 }
 

@@ -74,9 +74,9 @@ protected:
 private:
    class SyncOperation;
 
-   void ReadCb(int moved, Exception* error);
-   void WriteCb(int moved, char const* buffer, int length, Exception* error);
-   void RegisterWrite(char const* buffer, int length);
+   void ReadCb(ReadFunctor& done, int moved, Exception* error);
+   void RegisterWrite(WriteFunctor const& done, char const* buffer, int length);
+   void WriteCb(WriteFunctor& done, int moved, char const* buffer, int length, Exception* error);
 
    Ref<ScheduledItem> _readItem;
    Ref<ScheduledItem> _writeItem;

@@ -1,77 +1,16 @@
 #include "posix/genericSocket.h"
 
-#include <fcntl.h>
 #include <gmock/gmock.h>
 
 #include <thread>
 
-#include "posix/anonPipeStreamPosix.h"
 #include "posix/tcpStreamPosix.h"
 #include "posix/testPool.h"
+#include "posix/testStream.h"
 
 namespace Tavrik::System {
 
-namespace {
-
-using StreamRef = Ref<GenericStreamPosix>;
-
-// A stream and its peer's bare descriptor, for every kind of stream.
-struct Conversation {
-   explicit Conversation(SocketType type = SOCKET_UNIX, bool reading = true) {
-      int ends[2];
-      if (type == SOCKET_ANON_PIPE) {
-         EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
-         stream = MakeRef<AnonPipeStreamPosix>(ends[!reading]);
-         peer.Reset(ends[reading]);
-      } else {
-         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-         stream = MakeRef<GenericStreamPosix>(type, ends[0]);
-         peer.Reset(ends[1]);
-      }
-   }
-
-   // Everything until the end.
-   std::string ReadPeer() const {
-      std::string all;
-      char buffer[65536];
-      for (ssize_t count; (count = read(peer.Get(), buffer, sizeof(buffer))) > 0;)
-         all.append(buffer, count);
-      return all;
-   }
-
-   StreamRef stream;
-   Descriptor peer;
-};
-
-std::string Try(std::function<void()> const& operation) {
-   try {
-      operation();
-      return "ok";
-   } catch (Exception const& error) {
-      return error.what();
-   }
-}
-
-// What a stream's completion has brought.
-class Result {
-public:
-   Stream::ReadFunctor Read() {
-      return [this](Stream*, Exception* error, int count) {
-         _text.set_value(error ? error->what() : std::to_string(count));
-      };
-   }
-   Stream::WriteFunctor Write() {
-      return [this](Stream*, Exception* error) { _text.set_value(error ? error->what() : "ok"); };
-   }
-   std::string Get() { return _text.get_future().get(); }
-
-private:
-   std::promise<std::string> _text;
-};
-
-std::string const kMuch(8 << 20, 'x');
-
-}
+static std::string const kMuch(8 << 20, 'x');
 
 // A caller that hangs in a dead connection is lost to its pool for good.
 TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
@@ -87,17 +26,17 @@ TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
             std::thread caller([&] {
                char buffer[10];
                result = Try([&] {
-                  if (reading) talk.stream->Read(buffer, 10);
-                  else talk.stream->Write(kMuch.data(), kMuch.size());
+                  if (reading)
+                     talk.stream->Read(buffer, 10);
+                  else
+                     talk.stream->Write(kMuch.data(), kMuch.size());
                });
             });
-            if (expiry) {
-               while (!talk.stream->CountTick()) std::this_thread::yield();
+            while (!talk.stream->CountTick()) std::this_thread::yield();
+            if (expiry)
                talk.stream->Expire("");
-            } else {
-               std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            else
                talk.stream->Close();
-            }
             caller.join();
             EXPECT_EQ(result, expiry ? "Operation timed out" : "Operation was canceled");
             if (!reading) {
@@ -106,7 +45,8 @@ TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
          }
 }
 
-// The number of a closed descriptor goes to the next connection, and with it the rest of the buffer.
+// The number of a closed descriptor goes to the next connection, and with it the rest of the
+// buffer.
 TEST(GenericStream, NoByteReachesALaterConnection) {
    for (int i = 0; i < 20; i++) {
       Conversation talk;
@@ -124,7 +64,7 @@ TEST(GenericStream, NoByteReachesALaterConnection) {
 TEST(GenericStream, RefusesWhatCannotWork) {
    ScopedPool pool;
    char buffer[10];
-   Result first;
+   StreamResult first;
    Conversation talk;
    talk.stream->AsyncRead(buffer, 10, first.Read());
    auto read = [&](Stream* stream) { return Try([&] { stream->Read(buffer, 10); }); };
@@ -149,10 +89,10 @@ TEST(GenericStream, RefusesWhatCannotWork) {
       onForeignThread[1] = Try([&] { other.stream->AsyncWrite("x", 1, [](auto...) {}); });
    }).join();
    EXPECT_THAT(onForeignThread, testing::Each("Wrong Thread"));
-   Result later;
+   StreamResult later;
    other.stream->AsyncRead(buffer, 10, later.Read());
    other.stream->Write("x", 1);
-   other.peer.Reset();
+   shutdown(other.peer.Get(), SHUT_WR);
    EXPECT_EQ(later.Get(), "0");
 }
 
@@ -177,7 +117,7 @@ TEST(GenericStream, ALargeWriteCompletesOnceAndHoldsNobodyUp) {
    for (char const* stress : {"false", "true"}) {
       ScopedPool pool(Settings{{"stressPartialWrites", stress}});
       Conversation talk;
-      Result written;
+      StreamResult written;
       talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), written.Write());
 
       char byte;
@@ -204,10 +144,12 @@ TEST(GenericStream, AWriteFailsWhenItsStreamIsClosedOrItsPeerGone) {
    ScopedPool pool;
    for (bool closed : {true, false}) {
       Conversation talk;
-      Result result;
+      StreamResult result;
       talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), result.Write());
-      if (closed) talk.stream->Close();
-      else talk.peer.Reset();
+      if (closed)
+         talk.stream->Close();
+      else
+         talk.peer.Reset();
       EXPECT_EQ(result.Get(), closed ? "Operation was canceled" : GetErrorMessage(EPIPE));
    }
    Conversation pipe(SOCKET_ANON_PIPE, false);
@@ -217,18 +159,43 @@ TEST(GenericStream, AWriteFailsWhenItsStreamIsClosedOrItsPeerGone) {
 
 // A server's connections refer to their streams, and the functors to the connections.
 TEST(GenericStream, APoolThatEndsLetsGoOfItsStreams) {
-   int const before = CountDescriptors();
    struct Connection : ObjectImpl {
+      ~Connection() override { talk.stream->Close(); }
       Conversation talk;
       char byte;
    };
+   int const before = CountDescriptors();
    {
       ScopedPool pool;
-      Ref<Connection> const idle = MakeRef<Connection>();
-      idle->talk.stream->AsyncRead(&idle->byte, 1, [idle](auto...) { ADD_FAILURE(); });
+      Ref<GenericStreamPosix> closed;
+      for (bool reading : {true, false}) {
+         Ref<Connection> const idle = MakeRef<Connection>();
+         if (reading)
+            idle->talk.stream->AsyncRead(&idle->byte, 1, [idle](auto...) {});
+         else
+            idle->talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), [idle](auto...) {});
+         closed = idle->talk.stream;
+      }
+      pool->RequestShutdown();
+      closed->Close();
    }
-   Service::SetDefaultLogger(nullptr);
    EXPECT_EQ(CountDescriptors(), before);
+}
+
+TEST(GenericStream, APoolThatEndsWaitsForNobodysResult) {
+   ScopedPool pool;
+   Conversation talk;
+   std::promise<void> waiting;
+   std::promise<std::string> result;
+   pool->ScheduleWorkItem([&] {
+      char byte;
+      talk.stream->AsyncRead(&byte, 1, {});
+      waiting.set_value();
+      result.set_value(Try([&] { talk.stream->WaitRead(); }));
+   });
+   waiting.get_future().wait();
+   pool.End();
+   EXPECT_EQ(result.get_future().get(), "Operation was canceled");
 }
 
 TEST(GenericStream, TellsItsEndpoints) {
@@ -250,7 +217,8 @@ TEST(GenericStream, TellsItsEndpoints) {
    stream->GetBindingInfo(typeid(TCPBindingInfo), local, peer);
    std::string const port = std::to_string(ntohs(address.sin_port));
    EXPECT_EQ(peer->ToString(), "127.0.0.1:" + port);
-   EXPECT_EQ(stream->ToString(), "TCP(local=" + local->ToString() + ", peer=127.0.0.1:" + port + ")");
+   EXPECT_EQ(stream->ToString(),
+             "TCP(local=" + local->ToString() + ", peer=127.0.0.1:" + port + ")");
    stream->GetBindingInfo(typeid(AnonPipeBindingInfo), local, peer);
    EXPECT_EQ(local, nullptr);
    EXPECT_EQ(peer, nullptr);

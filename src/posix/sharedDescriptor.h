@@ -10,8 +10,8 @@
 
 namespace Tavrik::System {
 
-// An open descriptor that several threads use, each through a shared_ptr of its own. The last one to
-// let go closes it: until then its number can't turn into another connection's under anybody's
+// An open descriptor that several threads use, each through a shared_ptr of its own. The last one
+// to let go closes it: until then its number can't turn into another connection's under anybody's
 // hands.
 //
 // The descriptor is non-blocking from the beginning to the end. Who has to wait waits in poll(), in

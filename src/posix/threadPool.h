@@ -145,6 +145,7 @@ private:
    Ref<Condition> _shutdownCondition;  // for those who wait until threads have gone
    WorkQueue _workQueue;
    bool _queueClosed = false;
+   int _numCancelling = 0;  // threads that may still add an item
    int _numThreadsRunning = 0;
    int _ownThreads = 0;  // the poll thread, and the workers that the pool has started itself
    std::optional<pthread_t> _lastToLeave;                   // of these; it still has to be joined

@@ -51,7 +51,7 @@ void NormalIo::SetResult(int revents, ssize_t moved) {
 }
 
 ssize_t HandleReader::Transfer() {
-   return _bufLen > 0 ? ReadNow(_handle, _buf, _bufLen) : 0;
+   return ReadNow(_handle, _buf, _bufLen);
 }
 
 ssize_t HandleWriter::Send() const {
@@ -59,8 +59,7 @@ ssize_t HandleWriter::Send() const {
 }
 
 ssize_t HandleWriter::Transfer() {
-   ssize_t sent = Send();
-   if (sent < 0 && errno == ENOTSOCK) sent = write(_handle, _buf, GetCount());
+   ssize_t const sent = WriteNow(_handle, _buf, GetCount());
    return sent < 0 && errno == EAGAIN ? 0 : sent;
 }
 

@@ -9,6 +9,7 @@
 #include <tavrik/finally.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
+#include <tavrik/system/threadPool.h>
 
 #include "main/logger/defaultLogger.h"
 #include "system/timeoutTicker.h"
@@ -94,14 +95,18 @@ void StreamBase::DoInvocation(bool isRead, int result, Exception* error) {
 void StreamBase::CallFunctor(bool isRead, int result, Exception* error) {
    ReadFunctor readFun;
    WriteFunctor writeFun;
-   if (isRead) readFun.Swap(_readFun);
-   else writeFun.Swap(_writeFun);
+   if (isRead)
+      readFun.Swap(_readFun);
+   else
+      writeFun.Swap(_writeFun);
 
    // The functors end before the lock is taken again, together with all that they hold.
    Unguard unguard(*this);
    try {
-      if (isRead) std::exchange(readFun, {}).Invoke(this, error, result);
-      else std::exchange(writeFun, {}).Invoke(this, error);
+      if (isRead)
+         std::exchange(readFun, {}).Invoke(this, error, result);
+      else
+         std::exchange(writeFun, {}).Invoke(this, error);
    } catch (Exception const& thrown) {
       Ref<Service::Logger> const log = Service::HoldDefaultLogger();
       if (isRead)
@@ -122,23 +127,24 @@ int StreamBase::WaitIOInt(bool isRead, int64_t microseconds) {
    int64_t const start = GetMonotonicTime();
    Guard guard(*this);
    CheckWait(async);
-   bool const hasFunctor = isRead ? !_readFun.IsNull() : !_writeFun.IsNull();
+   bool const hasFunctor = async.state == AsyncState::PENDING && !async.noCallback;
    if (hasFunctor && async.waiting) throw InProgressException();
    async.waiting = true;
    Finally leave([&] {
-      if (async.state == AsyncState::PENDING && async.noCallback) async.state = AsyncState::TIMEDOUT;
+      if (async.state == AsyncState::PENDING && async.noCallback)
+         async.state = AsyncState::TIMEDOUT;
       async.waiting = false;
       Broadcast();  // the worker that completes the operation may wait for us
    });
 
    while (async.state == AsyncState::PENDING) {
-      if (microseconds < 0) {
-         Wait();
-         continue;
-      }
-      int64_t const left = microseconds - (GetMonotonicTime() - start);
+      // A pool that is shutting down may complete nothing any more, and waits for this thread.
+      constexpr int64_t LookAfter = 1000000;
+      if (IsEnlisted() && GetThreadPool()->IsShuttingDown()) throw CanceledException();
+      int64_t const left =
+         microseconds < 0 ? LookAfter : microseconds - (GetMonotonicTime() - start);
       if (left <= 0) throw TimeoutException();
-      TimedWait(left);
+      TimedWait(std::min(left, LookAfter));
    }
    CheckWait(async);  // somebody else may have taken the result
    async.completingState->completed = true;
@@ -175,8 +181,9 @@ bool StreamBase::HasCompletedInt(bool isRead) {
 
 void StreamBase::SetTimeoutInt(AsyncState& async, int64_t microseconds) {
    constexpr int64_t MostTicks = std::numeric_limits<int>::max();
-   int const ticks =
-      microseconds < 0 ? 0 : std::min(microseconds / TimeoutTicker::TickMicroseconds + 1, MostTicks);
+   int const ticks = microseconds < 0
+                        ? 0
+                        : std::min(microseconds / TimeoutTicker::TickMicroseconds + 1, MostTicks);
    {
       Guard guard(*this);
       async.timeoutTicks = ticks;

@@ -14,10 +14,11 @@ namespace Tavrik::System {
 // result, the waits and the timeouts. Subclasses move the bytes.
 //
 // The object's own lock guards all of it. A subclass, with the lock held:
-// - begins an operation with StartOperation, stores the functor of an asynchronous one in _readFun
-//   or _writeFun, and starts the I/O; when that fails it calls EndOperation;
-// - reports the end of an asynchronous one once, on a worker of the pool, with DoInvocation, that of
-//   a synchronous one with EndOperation;
+// - begins an operation with StartOperation and starts the I/O; when that fails it calls
+//   EndOperation;
+// - reports the end of an asynchronous one once, on a worker of the pool, with DoInvocation, which
+//   takes the caller's functor out of _readFun or _writeFun; that of a synchronous one with
+//   EndOperation;
 // - implements CloseNoLock, after which the outstanding operations must still end, with an error.
 class StreamBase : public WeakLinkableImpl<WaitableObjectImpl>, public virtual Stream {
 public:
@@ -81,8 +82,8 @@ protected:
    // Of one that was synchronous or never began. True when the ticker has ended it.
    static bool EndOperation(AsyncState& async);
 
-   // Delivers the result: to the functor, with the lock released, or to a wait. The caller keeps the
-   // error, which is null on success.
+   // Delivers the result: to the functor, with the lock released, or to a wait. The caller keeps
+   // the error, which is null on success.
    void DoInvocation(bool isRead, int result, Exception* error);
 
    AsyncState _asyncWrite;

@@ -148,9 +148,8 @@ TEST_F(StreamModel, SurvivesWhatFunctorsThrow) {
    stream->CompleteWrite();
    stream->AsyncRead(nullptr, 0, [](auto...) { throw 3; });
    EXPECT_THROW(stream->CompleteRead(1), int);
-   EXPECT_THAT(log.Lines(),
-               testing::AllOf(testing::HasSubstr("readFun.Invoke: bad read : "),
-                              testing::HasSubstr("writeFun.Invoke: bad write\n")));
+   EXPECT_THAT(log.Lines(), testing::AllOf(testing::HasSubstr("readFun.Invoke: bad read : "),
+                                           testing::HasSubstr("writeFun.Invoke: bad write\n")));
    EXPECT_THROW(stream->WaitRead(), NotInProgressException);
    Service::SetDefaultLogger(nullptr);
 }
@@ -177,8 +176,8 @@ TEST_F(StreamModel, ExpiryClosesOnlyForTheOperationThatWasCounted) {
    EXPECT_TRUE(stream->closed);
    stream->CompleteRead(5);
    EXPECT_EQ(result, "Operation timed out");
-   EXPECT_THAT(pool.End(),
-               testing::HasSubstr("Read timeout after approximately 5000ms. Closing stream STREAM"));
+   EXPECT_THAT(pool.End(), testing::HasSubstr(
+                              "Read timeout after approximately 5000ms. Closing stream STREAM"));
 }
 
 // Ticks that are still due when their timer is given up must not go on beside the next one's.

@@ -12,8 +12,9 @@ namespace Tavrik::System {
 
 class StreamBase;
 
-// Counts down the timeouts of all streams with one timer, every five seconds. It runs on the pool of
-// the thread that has registered the first stream, and on the next one's when that pool has ended.
+// Counts down the timeouts of all streams with one timer, every five seconds. It runs on the pool
+// of the thread that has registered the first stream, and on the next one's when that pool has
+// ended.
 class TimeoutTicker {
 public:
    static constexpr int64_t TickMicroseconds = 5000000;
