@@ -41,7 +41,7 @@ void GenericSocketPosix::CloseSocket() {
       closed.swap(_descriptor);
    }
    if (!closed) return;
-   TAVRIK_LOG(sTCPLog.load(), info, "close(%1)", closed->Get());
+   TAVRIK_LOG(GetTCPLog(), info, "close(%1)", closed->Get());
    closed->Close();
 }
 
@@ -79,11 +79,14 @@ std::shared_ptr<SharedDescriptor> GenericStreamPosix::CheckHandle() const {
 // A synchronous call's use of its direction: pending, so that the timeout ticker counts it.
 class GenericStreamPosix::SyncOperation {
 public:
-   SyncOperation(GenericStreamPosix& stream, AsyncState& async) : _stream(stream), _async(async) {
+   SyncOperation(GenericStreamPosix& stream, AsyncState& async, int length, int leastLength)
+      : _stream(stream), _async(async) {
       Guard guard(_stream);
       CheckStart(async);
+      if (HasUncollectedResult(async)) throw InProgressException();
+      if (length < leastLength) throw InvalidArgumentException();
       descriptor = _stream.CheckHandle();
-      StartOperation(async);
+      _stream.StartOperation(async);
    }
 
    // Throws what the call has failed with. Closing ends it too, and then it matters why.
@@ -106,15 +109,14 @@ private:
 };
 
 int GenericStreamPosix::Read(char* buffer, int length) {
-   SyncOperation operation(*this, _asyncRead);
+   SyncOperation operation(*this, _asyncRead, length, 0);
    int received = 0;
    operation.End(operation.descriptor->Read(buffer, length, received));
    return received;
 }
 
 void GenericStreamPosix::Write(char const* buffer, int length) {
-   if (length <= 0) throw InvalidArgumentException();
-   SyncOperation operation(*this, _asyncWrite);
+   SyncOperation operation(*this, _asyncWrite, length, 1);
    operation.End(operation.descriptor->WriteAll(buffer, length));
 }
 

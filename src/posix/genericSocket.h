@@ -21,6 +21,7 @@ public:
    explicit GenericSocketPosix(SocketType type) : _type(type) {}
    // Takes the descriptor, unless it throws.
    GenericSocketPosix(SocketType type, int descriptor) : _type(type) { Attach(descriptor); }
+   ~GenericSocketPosix() { CloseSocket(); }
 
    // Makes a Unix-domain stream socket. AlreadyInitializedException when there is a descriptor.
    void CreateSocket();

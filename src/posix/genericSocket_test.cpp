@@ -83,6 +83,7 @@ TEST(GenericStream, RefusesWhatCannotWork) {
 
    // What could not even start must not block the direction.
    Conversation other;
+   EXPECT_EQ(other.stream->Read(buffer, 0), 0);
    std::string onForeignThread[2];
    std::thread([&] {
       onForeignThread[0] = asyncRead(other.stream.Get());

@@ -71,6 +71,8 @@ int SharedDescriptor::Wait(int events) {
 }
 
 int SharedDescriptor::Read(char* buffer, int length, int& received) {
+   received = 0;
+   if (length == 0) return 0;
    while (!_closed) {
       ssize_t const result = ReadNow(Get(), buffer, length);
       if (result >= 0) {

@@ -17,7 +17,7 @@ namespace Tavrik::System {
 
 void DefaultCloseFn(int descriptor) {
    if (descriptor == -1) return;
-   TAVRIK_LOG(sTCPLog.load(), info, "close(%1)", descriptor);
+   TAVRIK_LOG(GetTCPLog(), info, "close(%1)", descriptor);
    close(descriptor);
 }
 

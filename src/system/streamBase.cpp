@@ -49,6 +49,10 @@ void StreamBase::CheckStart(AsyncState const& async) {
 }
 
 void StreamBase::StartOperation(AsyncState& async, bool noCallback) {
+   if (HasUncollectedResult(async)) {  // and nobody will collect it now
+      async.waiting = false;
+      Broadcast();
+   }
    async.state = AsyncState::PENDING;
    async.noCallback = noCallback;
    async.ticksLeft = async.timeoutTicks;
@@ -75,7 +79,7 @@ void StreamBase::DoInvocation(bool isRead, int result, Exception* error) {
    async.xferedBytes = result;
    async.completingState = &marker;
    async.state = AsyncState::COMPLETING;
-   if (async.waiting) Broadcast();
+   Broadcast();
 
    // The functor may have started the next operation, which may even have completed elsewhere.
    auto isCurrent = [&] {

@@ -77,8 +77,11 @@ protected:
 
    // Throws InvalidStateException or InProgressException when the direction can't take another one.
    static void CheckStart(AsyncState const& async);
+   static bool HasUncollectedResult(AsyncState const& async) {
+      return async.state == AsyncState::COMPLETING && async.noCallback;
+   }
    // The direction is pending from now on. Call CheckStart before.
-   static void StartOperation(AsyncState& async, bool noCallback = false);
+   void StartOperation(AsyncState& async, bool noCallback = false);
    // Of one that was synchronous or never began. True when the ticker has ended it.
    static bool EndOperation(AsyncState& async);
 

@@ -37,6 +37,7 @@ public:
       Guard guard(*this);
       DoInvocation(false, 0, error);
    }
+   bool IsCompleting() { return _asyncRead.state == AsyncState::COMPLETING; }
    int GetTicksLeft() { return _asyncRead.ticksLeft; }
 
    void CloseNoLock() override { closed = true; }
@@ -109,6 +110,15 @@ TEST_F(StreamModel, AResultWithoutFunctorWaitsForItsCollector) {
    EXPECT_FALSE(completed);
    EXPECT_EQ(stream->WaitRead(), 7);
    worker.join();
+
+   stream->AsyncRead(nullptr, 0, {});
+   worker = std::thread([&] { stream->CompleteRead(8); });
+   while (!stream->IsCompleting()) std::this_thread::yield();
+   int result = 0;
+   stream->AsyncRead(nullptr, 0, [&](Stream*, Exception*, int count) { result = count; });
+   worker.join();
+   stream->CompleteRead(9);
+   EXPECT_EQ(result, 9);
 }
 
 TEST_F(StreamModel, AWaitMayGiveUp) {
