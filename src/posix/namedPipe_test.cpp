@@ -1,6 +1,7 @@
 #include <tavrik/system/namedPipe.h>
 
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <fstream>
 #include <thread>
@@ -45,6 +46,14 @@ std::string Read(Ref<Stream> const& stream) {
    return std::string(buffer, stream->Read(buffer, sizeof(buffer)));
 }
 
+uid_t GetPeer(Ref<Stream> const& stream) {
+   Ref<BindingInfo> local, peer;
+   stream->GetBindingInfo(typeid(NamedPipeBindingInfo), local, peer);
+   Ref<AuthTokenHelper> user;
+   NarrowToType<NamedPipeBindingInfo>(peer.Get())->GetAuthToken(user);
+   return user->GetToken()->pw_uid;
+}
+
 int GetMode(std::string const& path) {
    struct stat info = {};
    stat(path.c_str(), &info);
@@ -84,10 +93,7 @@ TEST_F(NamedPipe, ConnectsTwoStreamsThatKnowTheirUser) {
          EXPECT_FALSE(local == peer);
          for (Ref<BindingInfo> const& info : {local, peer}) {
             auto* const end = NarrowToType<NamedPipeBindingInfo>(info.Get());
-            Ref<AuthTokenHelper> user;
-            end->GetAuthToken(user);
-            EXPECT_EQ(user->GetToken()->pw_uid, geteuid());
-            EXPECT_EQ(end->GetUserName(), user->GetToken()->pw_name);
+            EXPECT_EQ(end->GetUserName(), getpwuid(geteuid())->pw_name);
             EXPECT_EQ(end->ToString(), "PIPE:" + path);
          }
          stream->GetBindingInfo(typeid(TCPBindingInfo), local, peer);
@@ -101,6 +107,30 @@ TEST_F(NamedPipe, ConnectsTwoStreamsThatKnowTheirUser) {
    server->AsyncAccept(canceled.Accept());
    server->Close();
    EXPECT_EQ(canceled.Get(), "Operation was canceled");
+}
+
+// Servers grant rights by this.
+TEST_F(NamedPipe, TellsWhoThePeerIsAndKeepsOthersOut) {
+   if (geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+   constexpr uid_t Daemon = 1;
+   std::filesystem::permissions(directory, std::filesystem::perms(0755));
+   for (int flags : {0, NamedPipeServer::AllowEveryone}) {
+      Server const server = Listen(path, flags);
+      Client const client = MakeClient(path);
+      std::string result;
+      std::thread([&] {
+         syscall(SYS_setresuid, -1, Daemon, -1);  // this thread only
+         result = Try([&] { client->Connect(); });
+      }).join();
+      EXPECT_EQ(result, flags ? "ok" : GetErrorMessage(EACCES));
+      if (result == "ok") {
+         Ref<Stream> accepted;
+         server->Accept(accepted);
+         EXPECT_EQ(GetPeer(accepted), Daemon);
+         EXPECT_EQ(GetPeer(client), 0u);
+      }
+      server->Close();
+   }
 }
 
 TEST_F(NamedPipe, ServerOwnsTheFileThatItHasMade) {
