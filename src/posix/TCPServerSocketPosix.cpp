@@ -22,11 +22,11 @@ static Socket CreateInt(int family, char const* familyName, std::string const& h
    if (made.fd == -1) {
       SystemErrorCode const error;
       if (error.GetCode() != EAFNOSUPPORT) throw SystemException(error);
-      TAVRIK_LOG(sTCPLog.load(), info, "Failed to create an %1 socket for addr='%2' port=%3",
+      TAVRIK_LOG(GetTCPLog(), info, "Failed to create an %1 socket for addr='%2' port=%3",
                  familyName, host, port);
       return made;
    }
-   TAVRIK_LOG(sTCPLog.load(), info, "socket(%1(%2), SOCK_STREAM, 0) returns %3", family, familyName,
+   TAVRIK_LOG(GetTCPLog(), info, "socket(%1(%2), SOCK_STREAM, 0) returns %3", family, familyName,
               made.fd);
    SetReuseAddr(made.fd);
    return made;
@@ -40,10 +40,10 @@ static void BindAndListenInt(int descriptor, sockaddr const* address, socklen_t 
       throw ResourceInUseException(GetEndpointText(address, length));
    };
    check(bind(descriptor, address, length));
-   TAVRIK_LOG(sTCPLog.load(), trivia, "bind(sock=%1, addr=%2, len=%3)", descriptor,
+   TAVRIK_LOG(GetTCPLog(), trivia, "bind(sock=%1, addr=%2, len=%3)", descriptor,
               GetEndpointText(address, length), length);
    check(listen(descriptor, SOMAXCONN));
-   TAVRIK_LOG(sTCPLog.load(), info, "listen(%1, SOMAXCONN)", descriptor);
+   TAVRIK_LOG(GetTCPLog(), info, "listen(%1, SOMAXCONN)", descriptor);
 }
 
 static void Watch(int set, int listener) {

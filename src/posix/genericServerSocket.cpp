@@ -36,7 +36,7 @@ void GenericServerSocketPosix::BindAndListen(sockaddr_un const& address,
    }
    bound.Invoke();
    if (listen(descriptor, SOMAXCONN) != 0) throw SystemException(SystemErrorCode());
-   TAVRIK_LOG(sTCPLog.load(), info, "%1 listen(%2, SOMAXCONN)", ToString(), descriptor);
+   TAVRIK_LOG(GetTCPLog(), info, "%1 listen(%2, SOMAXCONN)", ToString(), descriptor);
    _state = STATE_LISTENING;
 }
 
