@@ -13,5 +13,9 @@ void MakeThreadPool(Service::Config::View* view, Ref<ThreadPool>& out);
 void MakeConsoleWriter(Ref<Writer>& out);
 void OpenFileWriter(std::string const& path, bool append, Ref<Writer>& out);
 void OpenFileReader(std::string const& path, Ref<Reader>& out);
+void MakeFile(std::string const& path, Ref<File>& out);
+void MakeTempDir(Ref<File>& out);
+void MakeFileHandle(std::string const& path, Ref<FileHandle>& out);
+void MakeSharedLibrary(std::string const& path, Ref<SharedLibrary>& out);
 
 }
