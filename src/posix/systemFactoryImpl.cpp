@@ -58,13 +58,15 @@ void SystemFactoryImpl::CreateNamedPipeClientStream(std::string const&, bool,
 void SystemFactoryImpl::CreateNamedPipeServer(std::string const&, int, Ref<NamedPipeServer>&) {
    throw NotSupportedException();
 }
-void SystemFactoryImpl::CreateFileRoller(std::string const&, std::string const&, std::string const&,
-                                         std::string const&, int, unsigned, Ref<FileRoller>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateFileRoller(std::string const& directory, std::string const& prefix,
+                                         std::string const& separator, std::string const& suffix,
+                                         int maxFiles, unsigned flags, Ref<FileRoller>& out) {
+   FactoryParts::MakeFileRoller(directory, prefix, separator, suffix, maxFiles, flags, out);
 }
-void SystemFactoryImpl::CreateRolloverLogWriter(std::string const&, std::string const&, int64_t,
-                                                int, bool, Ref<Writer>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateRolloverLogWriter(std::string const& directory,
+                                                std::string const& name, int64_t maxBytes,
+                                                int files, bool compress, Ref<Writer>& out) {
+   FactoryParts::MakeRolloverLogWriter(directory, name, maxBytes, files, compress, out);
 }
 void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>&) {
    throw NotSupportedException();

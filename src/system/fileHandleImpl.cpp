@@ -19,14 +19,6 @@ static_assert(FileHandle::OpenPrivileged == FileIOPrivileged);
 static_assert(FileHandle::OpenExclusiveRead == FileIOExclusiveRead);
 static_assert(FileHandle::OpenExclusiveWrite == FileIOExclusiveWrite);
 
-FileHandleImpl::FileHandleImpl(std::string const& path) : _path(path) {
-   FileIO_Invalidate(&_file);
-}
-
-FileHandleImpl::~FileHandleImpl() {
-   if (IsValid()) Close();
-}
-
 void FileHandleImpl::Open(OpenAction action, int flags) {
    if (IsValid()) Close();
    ThrowFileIOException(FileIO_Open(&_file, _path.c_str(), flags, action), _path);

@@ -2,18 +2,16 @@
 
 #include <string>
 
-#include <tavrik/lib/fileIo.h>
 #include <tavrik/system/fileHandle.h>
+
+#include "system/ownedFile.h"
 
 namespace Tavrik::System {
 
 // The last reference closes the file and releases its lock.
 class FileHandleImpl : public ObjectImpl, public virtual FileHandle {
 public:
-   explicit FileHandleImpl(std::string const& path);
-   ~FileHandleImpl() override;
-   FileHandleImpl(FileHandleImpl const&) = delete;
-   FileHandleImpl& operator=(FileHandleImpl const&) = delete;
+   explicit FileHandleImpl(std::string const& path) : _path(path) {}
 
    void Open(OpenAction action, int flags) override;
    int Close() override;
@@ -30,7 +28,7 @@ public:
    static void ThrowFileIOException(FileIOResult result, std::string const& path);
 
 private:
-   FileIODescriptor _file;
+   OwnedFile _file;
    std::string const _path;
 };
 
