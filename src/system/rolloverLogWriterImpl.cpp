@@ -34,8 +34,7 @@ std::string Describe(std::exception_ptr failure) {
    try {
       std::rethrow_exception(failure);
    } catch (Exception const& error) {
-      return MessageFormatter::ASPrint("Failed to roll: %1",
-                                       static_cast<std::exception const*>(&error));
+      return MessageFormatter::ASPrint("Failed to roll: %1", &error);
    } catch (std::exception const& error) {
       return MessageFormatter::ASPrint("Failed to roll: %1(%2)", error.what(),
                                        typeid(error).name());
