@@ -1,9 +1,7 @@
-// What it takes to get work done on another thread: one item on an idle pool, beside a bare mutex and
-// condition; and requests on many kept connections.
+// What it takes to get work done on another thread: one item on an idle pool, beside a bare mutex
+// and condition; and requests on many kept connections.
 
 #include <benchmark/benchmark.h>
-#include <sys/epoll.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -14,50 +12,27 @@
 #include <thread>
 #include <vector>
 
-#include <tavrik/service/logWriter.h>
-#include <tavrik/system/systemFactory.h>
-#include <tavrik/system/threadPool.h>
+#include "traffic.h"
 
 namespace {
 
 using namespace Tavrik;
 using Clock = std::chrono::steady_clock;
 
-class Pool {
-public:
-   Pool() {
-      Ref<StringWriter> log;
-      CreateStringWriter(log);
-      Ref<Service::Logger> logger;
-      Service::CreateLogger(log.Get(), "Bench", nullptr, logger);
-      Service::SetDefaultLogger(logger.Get());
-      System::GetSystemFactory()->CreateThreadPool(nullptr, _pool);
-      _pool->EnlistThisThread();
-   }
-   ~Pool() {
-      _pool->DelistThisThread();
-      _pool->RequestShutdown();
-      _pool->WaitShutdown(-1);
-   }
-   System::ThreadPool* Get() { return _pool.Get(); }
-   System::ThreadPool* operator->() { return Get(); }
-
-private:
-   Ref<System::ThreadPool> _pool;
-};
-
 // Measures from `handOver` to the other thread's call of the function that it is given.
 template <class F>
 void MeasureStart(benchmark::State& state, F handOver) {
    std::atomic<Clock::rep> started;
    for (auto _ : state) {
-      std::this_thread::sleep_for(std::chrono::microseconds(100));  // the other thread goes to sleep
+      std::this_thread::sleep_for(
+         std::chrono::microseconds(100));  // the other thread goes to sleep
       started = 0;
       auto const begin = Clock::now();
       handOver([&] { started = Clock::now().time_since_epoch().count(); });
       while (!started) continue;
       state.SetIterationTime(
-         std::chrono::duration<double>(Clock::duration(started) - begin.time_since_epoch()).count());
+         std::chrono::duration<double>(Clock::duration(started) - begin.time_since_epoch())
+            .count());
    }
 }
 
@@ -99,49 +74,6 @@ void HandOverToPool(benchmark::State& state) {
 }
 BENCHMARK(HandOverToPool)->UseManualTime();
 
-// Sends a request on each connection whenever the last one was answered.
-class Clients {
-public:
-   explicit Clients(std::vector<int> const& connections) : _epoll(epoll_create1(EPOLL_CLOEXEC)) {
-      for (int fd : connections) {
-         epoll_event event = {EPOLLIN, {.fd = fd}};
-         epoll_ctl(_epoll, EPOLL_CTL_ADD, fd, &event);
-         Send(fd);
-      }
-      _thread = std::thread([this] { Run(); });
-   }
-   ~Clients() {
-      _stop = true;
-      _thread.join();
-      close(_epoll);
-   }
-
-   std::atomic<int64_t> answers = 0;
-
-private:
-   static void Send(int fd) {
-      char const request[100] = {};
-      if (write(fd, request, sizeof(request)) < 0) abort();
-   }
-
-   void Run() {
-      epoll_event events[256];
-      char answer[200];
-      while (!_stop) {
-         int const count = epoll_wait(_epoll, events, std::size(events), 100);
-         for (int i = 0; i < count; i++) {
-            if (read(events[i].data.fd, answer, sizeof(answer)) <= 0) continue;
-            answers.fetch_add(1, std::memory_order_relaxed);
-            Send(events[i].data.fd);
-         }
-      }
-   }
-
-   int const _epoll;
-   std::atomic<bool> _stop = false;
-   std::thread _thread;
-};
-
 // A worker takes the request, answers, and waits for the next one.
 class Connection {
 public:
@@ -165,11 +97,7 @@ private:
 };
 
 void Requests(benchmark::State& state) {
-   rlimit files;
-   getrlimit(RLIMIT_NOFILE, &files);
-   files.rlim_cur = files.rlim_max;
-   setrlimit(RLIMIT_NOFILE, &files);
-
+   AllowManyConnections();
    std::vector<int> clientEnds[2], idleEnds, serverEnds;
    for (int i = 0; i < state.range(0) + state.range(1); i++) {
       int ends[2];

@@ -1,9 +1,21 @@
 #include "posix/descriptor.h"
 
+#include <sys/socket.h>
+
 #include <cerrno>
 #include <csignal>
 
 namespace Tavrik::System {
+
+ssize_t ReadNow(int descriptor, char* buffer, int length) {
+   ssize_t const received = recv(descriptor, buffer, length, MSG_DONTWAIT);
+   return received < 0 && errno == ENOTSOCK ? read(descriptor, buffer, length) : received;
+}
+
+ssize_t WriteNow(int descriptor, char const* buffer, int length) {
+   ssize_t const sent = send(descriptor, buffer, length, MSG_DONTWAIT | MSG_NOSIGNAL);
+   return sent < 0 && errno == ENOTSOCK ? write(descriptor, buffer, length) : sent;
+}
 
 int WriteAll(int descriptor, char const* data, int length) {
    while (length > 0) {

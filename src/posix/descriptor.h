@@ -1,5 +1,6 @@
 #pragma once
 
+#include <sys/types.h>
 #include <unistd.h>
 
 #include <utility>
@@ -31,6 +32,11 @@ public:
 private:
    int _descriptor;
 };
+
+// One read() or write(). On a socket it neither blocks, whatever the descriptor's mode, nor raises
+// SIGPIPE.
+ssize_t ReadNow(int descriptor, char* buffer, int length);
+ssize_t WriteNow(int descriptor, char const* buffer, int length);
 
 // Writes everything, however many calls that takes. Returns 0 or the error number.
 int WriteAll(int descriptor, char const* data, int length);

@@ -45,18 +45,19 @@ void SystemFactoryImpl::CreateQuickBacktrace(Ref<Backtrace>& out) {
    out = Ref<Backtrace>(new BacktracePosix());
 }
 
-void SystemFactoryImpl::CreateTCPClientSocket(Ref<TCPClientSocket>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateTCPClientSocket(Ref<TCPClientSocket>& out) {
+   FactoryParts::MakeTCPClientSocket(out);
 }
-void SystemFactoryImpl::CreateTCPServerSocket(Ref<TCPServerSocket>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateTCPServerSocket(Ref<TCPServerSocket>& out) {
+   FactoryParts::MakeTCPServerSocket(out);
 }
-void SystemFactoryImpl::CreateNamedPipeClientStream(std::string const&, bool,
-                                                    Ref<NamedPipeClientStream>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateNamedPipeClientStream(std::string const& path, bool flag,
+                                                    Ref<NamedPipeClientStream>& out) {
+   FactoryParts::MakeNamedPipeClientStream(path, flag, out);
 }
-void SystemFactoryImpl::CreateNamedPipeServer(std::string const&, int, Ref<NamedPipeServer>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateNamedPipeServer(std::string const& path, int flags,
+                                              Ref<NamedPipeServer>& out) {
+   FactoryParts::MakeNamedPipeServer(path, flags, out);
 }
 void SystemFactoryImpl::CreateFileRoller(std::string const& directory, std::string const& prefix,
                                          std::string const& separator, std::string const& suffix,

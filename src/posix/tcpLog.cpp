@@ -2,12 +2,17 @@
 
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
+#include <tavrik/system/threadPool.h>
 
 #include "main/logger/defaultLogger.h"
 
 namespace Tavrik::System {
 
 constinit std::atomic<Service::Logger*> sTCPLog = nullptr;
+
+Service::Logger* GetTCPLog() {
+   return sTCPLog && IsEnlisted() ? sTCPLog.load() : nullptr;
+}
 
 void InitTCPLog() {
    TAVRIK_ASSERT_TEXT(!sTCPLog, "__null == sTCPLog");

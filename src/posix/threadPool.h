@@ -147,6 +147,7 @@ private:
    std::atomic<bool> _shuttingDown = false;
    WorkQueue _workQueue;
    bool _queueClosed = false;
+   int _numCancelling = 0;  // threads that may still add an item
 
    // Threads in the worker loop, and what they run.
    int _numThreadsRunning = 0;

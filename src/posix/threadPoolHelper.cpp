@@ -1,18 +1,25 @@
 #include "posix/threadPoolHelper.h"
 
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
 
 #include <tavrik/formatter.h>
 #include <tavrik/system/systemException.h>
 
+#include "posix/descriptor.h"
 #include "posix/tcpLog.h"
 
 namespace Tavrik::System {
 
 constinit std::atomic<bool> HandleWriter::_stressPartialWrites = false;
+
+bool IoWorker::ProcessIoIfReady() {
+   pollfd entry = {_handle, short(_events), 0};
+   if (poll(&entry, 1, 0) != 1) return false;
+   ProcessIo(entry.revents);
+   return true;
+}
 
 void IoWorker::SetSocketErrorFromMask(int revents) {
    if (revents & POLLNVAL) {
@@ -50,11 +57,8 @@ void NormalIo::SetResult(int revents, ssize_t moved) {
               PrintFormatter(revents, "0x%X"), _handle, _bufProcessed, MakeException().get());
 }
 
-// Sockets may be in blocking mode for somebody else, and their peers may be gone: neither may stop
-// the poll thread or the process.
 ssize_t HandleReader::Transfer() {
-   ssize_t const received = recv(_handle, _buf, _bufLen, MSG_DONTWAIT);
-   return received < 0 && errno == ENOTSOCK ? read(_handle, _buf, _bufLen) : received;
+   return ReadNow(_handle, _buf, _bufLen);
 }
 
 ssize_t HandleWriter::Send() const {
@@ -62,8 +66,7 @@ ssize_t HandleWriter::Send() const {
 }
 
 ssize_t HandleWriter::Transfer() {
-   ssize_t sent = Send();
-   if (sent < 0 && errno == ENOTSOCK) sent = write(_handle, _buf, GetCount());
+   ssize_t const sent = WriteNow(_handle, _buf, GetCount());
    return sent < 0 && errno == EAGAIN ? 0 : sent;
 }
 

@@ -74,15 +74,26 @@ void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem
    if (done) Append(worker);
 }
 
-// The completion of what has been cancelled still runs, unless the pool is shutting down.
+// The completion of what has been cancelled still runs, unless the pool is shutting down. Then too
+// it goes into the queue, and SweepUp lets it go: our caller may hold a lock that the functor's
+// destructor needs.
 bool ThreadPoolPosix::DoCancel(int fd, int events, int64_t number) {
-   Ref<IoWorker> const cancelled = _poller->RemoveIoWorker(fd, events, number);
-   if (_shuttingDown) return false;
-   if (cancelled) {
-      cancelled->ProcessCancellation();
-      Append(cancelled);
+   {
+      Guard guard(_workLock);
+      if (_queueClosed) return false;
+      _numCancelling++;
    }
-   return true;
+   Finally leave([this] {
+      Guard guard(_workLock);
+      if (--_numCancelling == 0) _shutdownCondition->Broadcast();
+   });
+   if (Ref<IoWorker> cancelled = _poller->RemoveIoWorker(fd, events, number)) {
+      cancelled->ProcessCancellation();
+      Ref<Worker> item(cancelled);
+      cancelled.Reset();
+      Append(std::move(item));
+   }
+   return !_shuttingDown;
 }
 
 void ThreadPoolPosix::ScheduleTimer(Functor<void> const& function, int64_t delayMicroseconds,
@@ -125,7 +136,7 @@ void ThreadPoolPosix::RunPollThread() {
 void ThreadPoolPosix::SweepUp() {
    WorkQueue abandoned;
    Guard guard(_workLock);
-   while (_numThreadsRunning > 0) _shutdownCondition->Wait(_workLock.Get());
+   while (_numThreadsRunning > 0 || _numCancelling > 0) _shutdownCondition->Wait(_workLock.Get());
    _queueClosed = true;
    std::swap(_workQueue, abandoned);
 }

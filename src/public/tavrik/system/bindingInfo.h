@@ -26,4 +26,25 @@ public:
    virtual void GetAuthToken(Ref<AuthTokenHelper>& out) = 0;
 };
 
+class TAVRIK_API AnonPipeBindingInfo : public virtual BindingInfo {
+public:
+   // The descriptor's number, also after the stream has closed it.
+   virtual int GetHandle() = 0;
+};
+
+}
+
+namespace Tavrik::Authd {
+
+// Of a connection that the authentication daemon has logged in and handed over.
+class TAVRIK_API AuthdBindingInfo : public virtual System::BindingInfo {
+public:
+   virtual std::string GetAuthUserName() = 0;
+   virtual std::string GetIpAddress() = 0;
+   virtual std::string GetHostId() = 0;
+   virtual int GetKyvDisplayProtocol() = 0;
+   virtual bool UseSSL() = 0;
+   virtual bool UsedProxyCommand() = 0;
+};
+
 }

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+#include <tavrik/system/mutex.h>
+#include <tavrik/system/stream.h>
+#include <tavrik/weakLink.h>
+
+namespace Tavrik::System {
+
+// What all streams have in common: the state of each direction's one operation, the delivery of its
+// result, the waits and the timeouts. Subclasses move the bytes.
+//
+// The object's own lock guards all of it. A subclass, with the lock held:
+// - begins an operation with StartOperation and starts the I/O; when that fails it calls
+//   EndOperation;
+// - reports the end of an asynchronous one once, on a worker of the pool, with DoInvocation, which
+//   takes the caller's functor out of _readFun or _writeFun; that of a synchronous one with
+//   EndOperation;
+// - implements CloseNoLock, after which the outstanding operations must still end, with an error.
+class StreamBase : public WeakLinkableImpl<WaitableObjectImpl>, public virtual Stream {
+public:
+   StreamBase() = default;
+
+   void FinalDecRef(std::type_info const& type) override;
+
+   void WaitWrite() override;
+   int WaitRead() override;
+   void TimedWaitWrite(int64_t microseconds) override;
+   int TimedWaitRead(int64_t microseconds) override;
+   bool HasWriteCompleted() override { return HasCompletedInt(false); }
+   bool HasReadCompleted() override { return HasCompletedInt(true); }
+   void SetReadTimeout(int64_t microseconds) override { SetTimeoutInt(_asyncRead, microseconds); }
+   void SetWriteTimeout(int64_t microseconds) override { SetTimeoutInt(_asyncWrite, microseconds); }
+   // Knows only the information that others have left with the stream.
+   void GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
+                       Ref<BindingInfo>& peer) override;
+
+   virtual void CloseNoLock() = 0;
+   // Tells the peer that no more bytes will come; reading goes on. A stream that can't do that does
+   // nothing.
+   virtual void EndOutput() {}
+
+   // For the timeout ticker. Counts one tick without the lock: true when Expire has to be called.
+   bool CountTick();
+   // Closes the stream if an operation's time is still over. The description is for the log.
+   void Expire(std::string const& description);
+
+   // Set by the authentication server on streams that it makes from connections handed over to it.
+   Ref<BindingInfo> _authdBindingInfo;
+
+protected:
+   // Tells a completion's functor whether a wait has collected the result meanwhile. Lives on the
+   // stack of DoInvocation.
+   class CompletingState;
+
+   struct AsyncState {
+      enum State {
+         NONE,
+         PENDING,     // an operation is outstanding
+         COMPLETING,  // its result is being delivered, or waits for somebody to collect it
+         TIMEDOUT     // nobody will collect it: unusable for good
+      };
+
+      std::atomic<State> state = NONE;
+      int xferedBytes = 0;
+      CompletingState* completingState = nullptr;
+      int timeoutTicks = 0;  // 0: no timeout
+      std::atomic<int> ticksLeft = 0;
+      bool expired = false;  // the ticker has closed the stream because of this operation
+      Exception* exception = nullptr;
+      bool waiting = false;     // for a result, or a result for being collected
+      bool noCallback = false;  // a wait has to collect the result
+   };
+
+   // Throws InvalidStateException or InProgressException when the direction can't take another one.
+   static void CheckStart(AsyncState const& async);
+   static bool HasUncollectedResult(AsyncState const& async) {
+      return async.state == AsyncState::COMPLETING && async.noCallback;
+   }
+   // The direction is pending from now on. Call CheckStart before.
+   void StartOperation(AsyncState& async, bool noCallback = false);
+   // Of one that was synchronous or never began. True when the ticker has ended it.
+   static bool EndOperation(AsyncState& async);
+
+   // Delivers the result: to the functor, with the lock released, or to a wait. The caller keeps
+   // the error, which is null on success.
+   void DoInvocation(bool isRead, int result, Exception* error);
+
+   AsyncState _asyncWrite;
+   WriteFunctor _writeFun;
+   AsyncState _asyncRead;
+   ReadFunctor _readFun;
+
+private:
+   static void CheckWait(AsyncState const& async);
+   void CallFunctor(bool isRead, int result, Exception* error);
+   int WaitIOInt(bool isRead, int64_t microseconds);
+   bool HasCompletedInt(bool isRead);
+   void SetTimeoutInt(AsyncState& async, int64_t microseconds);
+
+   bool _registeredWithTicker = false;
+};
+
+}
