@@ -70,17 +70,17 @@ void SystemFactoryImpl::CreateRolloverLogWriter(std::string const&, std::string 
 void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>&) {
    throw NotSupportedException();
 }
-void SystemFactoryImpl::GetFile(std::string const&, Ref<File>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::GetFile(std::string const& path, Ref<File>& out) {
+   FactoryParts::MakeFile(path, out);
 }
-void SystemFactoryImpl::GetTempDir(Ref<File>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::GetTempDir(Ref<File>& out) {
+   FactoryParts::MakeTempDir(out);
 }
-void SystemFactoryImpl::GetFileHandle(std::string const&, Ref<FileHandle>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::GetFileHandle(std::string const& path, Ref<FileHandle>& out) {
+   FactoryParts::MakeFileHandle(path, out);
 }
-void SystemFactoryImpl::GetSharedLibrary(std::string const&, Ref<SharedLibrary>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::GetSharedLibrary(std::string const& path, Ref<SharedLibrary>& out) {
+   FactoryParts::MakeSharedLibrary(path, out);
 }
 void SystemFactoryImpl::CreateImpersonator(Ref<Impersonator>&) {
    throw NotSupportedException();

@@ -17,5 +17,9 @@ void MakeTCPClientSocket(Ref<TCPClientSocket>& out);
 void MakeTCPServerSocket(Ref<TCPServerSocket>& out);
 void MakeNamedPipeClientStream(std::string const& path, bool flag, Ref<NamedPipeClientStream>& out);
 void MakeNamedPipeServer(std::string const& path, int flags, Ref<NamedPipeServer>& out);
+void MakeFile(std::string const& path, Ref<File>& out);
+void MakeTempDir(Ref<File>& out);
+void MakeFileHandle(std::string const& path, Ref<FileHandle>& out);
+void MakeSharedLibrary(std::string const& path, Ref<SharedLibrary>& out);
 
 }

@@ -1,4 +1,4 @@
-#include "lib/user/userDatabase.h"
+#include "lib/misc/userDatabase.h"
 
 #include <pwd.h>
 
