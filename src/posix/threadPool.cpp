@@ -13,6 +13,7 @@
 #include "main/logger/defaultLogger.h"
 #include "posix/ReaperMgr.h"
 #include "posix/descriptor.h"
+#include "posix/impersonatorPosix.h"
 #include "posix/tcpLog.h"
 #include "posix/threadPosix.h"
 #include "system/factoryParts.h"
@@ -52,6 +53,7 @@ ThreadPoolPosix::ThreadPoolPosix(Service::Config::View* config)
 void ThreadPoolPosix::Start() {
    ReaperMgr::BlockSigChild();
    IgnoreBrokenPipes();
+   ImpersonatorPosix::PrepareEnvironment();
    HandleWriter::_stressPartialWrites = _settings.stressPartialWrites;
    if (_settings.maxFdsPerThread > 0) {
       Ref<ResourceChecker> checker;

@@ -21,5 +21,6 @@ void MakeFile(std::string const& path, Ref<File>& out);
 void MakeTempDir(Ref<File>& out);
 void MakeFileHandle(std::string const& path, Ref<FileHandle>& out);
 void MakeSharedLibrary(std::string const& path, Ref<SharedLibrary>& out);
+void MakeImpersonator(Ref<Impersonator>& out);
 
 }
