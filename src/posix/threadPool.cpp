@@ -8,6 +8,7 @@
 #include <tavrik/system/backtrace.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
+#include <tavrik/system/resourceChecker.h>
 #include <tavrik/system/systemFactory.h>
 
 #include "main/logger/defaultLogger.h"
@@ -18,7 +19,6 @@
 #include "posix/threadPosix.h"
 #include "system/factoryParts.h"
 #include "system/perThread.h"
-#include "system/resourceChecker.h"
 
 namespace Tavrik::System {
 
