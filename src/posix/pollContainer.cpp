@@ -68,13 +68,17 @@ bool PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
    }
    // The rest goes without the lock, which the poll thread needs as soon as the descriptor is
    // ready.
-   if (worker->TryIo()) {
+   bool done = worker->TryIo();
+   int error = done ? 0 : Watch(EPOLL_CTL_MOD, registration);
+   if (error == ENOENT) {  // the descriptor is new here
+      done = worker->TryFirstIo();
+      error = done ? 0 : Watch(EPOLL_CTL_ADD, registration);
+   }
+   if (done) {
       Guard guard(_lock);
       auto const found = Find(worker->_handle, worker->_events, number);
       return found != _fdTable.end() && Remove(found);
    }
-   int error = Watch(EPOLL_CTL_MOD, registration);
-   if (error == ENOENT) error = Watch(EPOLL_CTL_ADD, registration);
    if (error) HandleUnwatchable(registration, error);
    return false;
 }
