@@ -84,8 +84,8 @@ void SystemFactoryImpl::GetFileHandle(std::string const& path, Ref<FileHandle>& 
 void SystemFactoryImpl::GetSharedLibrary(std::string const& path, Ref<SharedLibrary>& out) {
    FactoryParts::MakeSharedLibrary(path, out);
 }
-void SystemFactoryImpl::CreateImpersonator(Ref<Impersonator>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateImpersonator(Ref<Impersonator>& out) {
+   FactoryParts::MakeImpersonator(out);
 }
 
 }

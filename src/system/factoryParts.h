@@ -26,5 +26,6 @@ void MakeTCPClientSocket(Ref<TCPClientSocket>& out);
 void MakeTCPServerSocket(Ref<TCPServerSocket>& out);
 void MakeNamedPipeClientStream(std::string const& path, bool flag, Ref<NamedPipeClientStream>& out);
 void MakeNamedPipeServer(std::string const& path, int flags, Ref<NamedPipeServer>& out);
+void MakeImpersonator(Ref<Impersonator>& out);
 
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include <tavrik/service/app.h>
 
 namespace Tavrik::Service {
@@ -9,9 +11,11 @@ class TestApp : public ObjectImpl, public virtual App {
 public:
    Logger* GetAppLogger() override { return logger.Get(); }
    Config* GetConfig() override { return config.Get(); }
+   void Stop() override { stops++; }
 
    Ref<Logger> logger;
    Ref<Config> config;
+   std::atomic<int> stops = 0;
 };
 
 }

@@ -12,6 +12,8 @@ public:
    // Borrowed; null while the application starts.
    virtual Logger* GetAppLogger() = 0;
    virtual Config* GetConfig() = 0;
+   // Makes Run return. Any thread.
+   virtual void Stop() = 0;
 };
 
 // Throws NotInitializedException before an application was started.
