@@ -90,7 +90,8 @@ TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
    EXPECT_LT(longest, 1000000);
 }
 
-TEST(SoakThreadPool, TwoHundredPoolsLeaveNothing) {
+// Under emulation a thread outlasts its end a little.
+TEST(SoakNativeThreadPool, TwoHundredPoolsLeaveNothing) {
    int const descriptors = CountDescriptors(), threads = CountThreads();
    for (int i = 0; i < 200; i++) {
       SocketPair pair;

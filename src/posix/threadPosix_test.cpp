@@ -97,26 +97,24 @@ TEST(Thread, AFailedStartLeavesNothing) {
    EXPECT_EQ(witness.use_count(), 1);
 }
 
-// Periodic signals neither cut a sleep short nor keep a wait going for ever.
-TEST(Thread, SignalsDoNotChangeWaits) {
+TEST(Thread, WaitsUntilADescriptorIsReady) {
    int pipe[2];
    ASSERT_EQ(pipe2(pipe, O_CLOEXEC), 0);
    Thread* thread = GetThisThread();
-   Interruptions interruptions;
-
-   int64_t start = GetMonotonicTime();
-   thread->Sleep(30000);
-   EXPECT_GE(GetMonotonicTime() - start, 30000);
-
-   start = GetMonotonicTime();
-   EXPECT_FALSE(thread->TimedWait(pipe[0], 30000));
-   EXPECT_GE(GetMonotonicTime() - start, 30000);
    EXPECT_FALSE(thread->TimedWait(pipe[0], 500));
-
    std::thread writer([&] { EXPECT_EQ(write(pipe[1], "x", 1), 1); });
    thread->Wait(pipe[0]);
    EXPECT_TRUE(thread->TimedWait(pipe[0], 0));
    writer.join();
+
+   // Periodic signals neither cut a sleep short nor keep a wait going for ever.
+   Interruptions interruptions;
+   int64_t start = GetMonotonicTime();
+   thread->Sleep(30000);
+   EXPECT_GE(GetMonotonicTime() - start, 30000);
+   start = GetMonotonicTime();
+   EXPECT_FALSE(thread->TimedWait(pipe[1], 30000));
+   EXPECT_GE(GetMonotonicTime() - start, 30000);
    close(pipe[0]);
    close(pipe[1]);
 }

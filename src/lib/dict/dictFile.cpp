@@ -124,7 +124,7 @@ Stream Open(char const* path) {
    return stream;
 }
 
-bool Read(Dictionary* dict, char const* path, int level, bool append) {
+bool DictionaryLoadFile(Dictionary* dict, char const* path, int level, bool append) {
    bool const isStdin = path && strcmp(path, "-") == 0;
    Stream stream;
    if (path) {
@@ -192,11 +192,11 @@ char const* Describe(SaveStep step) {
 }
 
 Bool Dictionary_Load(Dictionary* dict, char const* path, int level) {
-   return Read(dict, path, level, false);
+   return DictionaryLoadFile(dict, path, level, false);
 }
 
 Bool Dictionary_Append(Dictionary* dict, char const* path, int level) {
-   return Read(dict, path, level, true);
+   return DictionaryLoadFile(dict, path, level, true);
 }
 
 Bool Dictionary_LoadFromBuffer(Dictionary* dict, char const* text, int level, Bool append) {

@@ -48,7 +48,8 @@ std::string LogText(DictValue const& value) {
    return std::to_string(*static_cast<int32_t const*>(value.Get()));
 }
 
-void* Assign(Dictionary* dict, char const* assignment, int level, bool restore) {
+void* DictionarySetFromStringInt(Dictionary* dict, char const* assignment, int level,
+                                 bool restore) {
    char const* equals = strchrnul(assignment, '=');
    std::string const name(assignment, equals);
    DictValue value(DictAny, *equals ? equals + 1 : "");
@@ -57,7 +58,7 @@ void* Assign(Dictionary* dict, char const* assignment, int level, bool restore) 
    if (!entry) {
       entry = &dict->Add(name.c_str(), std::move(value), level);
    } else if (restore) {
-      entry->Replace(std::move(value));
+      entry->ReplaceValue(std::move(value));
       entry->level = level;
    } else {
       Msg_Post(MsgError,
@@ -95,7 +96,7 @@ void DictEntry::ConvertTo(int type) {
    if (value.Type() != type) value = Convert(value, type == DictAny ? DictString : type, name);
 }
 
-void DictEntry::Replace(DictValue newValue) {
+void DictEntry::ReplaceValue(DictValue newValue) {
    if (newValue.Type() != DictAny) {
       ConvertTo(newValue.Type());
    } else if (value.Type() != DictAny) {
@@ -160,7 +161,7 @@ void Dictionary_Set(Dictionary* dict, void const* value, int typeAndMarks, char 
    DictValue newValue(typeAndMarks & ~kMarks, value);
    DictEntry* entry = dict->Find(name);
    if (entry) {
-      entry->Replace(std::move(newValue));
+      entry->ReplaceValue(std::move(newValue));
       entry->level = DictExplicit;
    } else {
       entry = &dict->Add(name, std::move(newValue), DictExplicit);
@@ -208,18 +209,18 @@ void Dictionary_Update(Dictionary* dict, Dictionary* source) {
          Warning("type mismatch updating %s -- not changing\n", from.name.c_str());
          continue;
       }
-      to->Replace(DictValue(from.value.Type(), from.value.Get()));
+      to->ReplaceValue(DictValue(from.value.Type(), from.value.Get()));
       to->level = DictExplicit;
       to->modified = true;
    }
 }
 
 void* Dictionary_SetFromString(Dictionary* dict, char const* assignment) {
-   return Assign(dict, assignment, 2, false);
+   return DictionarySetFromStringInt(dict, assignment, 2, false);
 }
 
 void* Dictionary_RestoreFromString(Dictionary* dict, char const* assignment) {
-   return Assign(dict, assignment, DictExplicit, true);
+   return DictionarySetFromStringInt(dict, assignment, DictExplicit, true);
 }
 
 Bool Dictionary_IsDefined(Dictionary const* dict, char const* name) {

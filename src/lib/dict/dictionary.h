@@ -17,7 +17,7 @@ struct DictEntry {
    // Converts the value when it has another type. Callers use one type per name; those that don't
    // must still not read a number as a text.
    void ConvertTo(int type);
-   void Replace(DictValue newValue);
+   void ReplaceValue(DictValue newValue);
 
    std::string const name;  // the index refers to it
    DictValue value;

@@ -11,17 +11,17 @@
 #include <tavrik/lib/config.h>
 #include <tavrik/lib/log.h>
 
-#include "lib/file/fileLocks.h"
+#include "lib/file/lock/lockToken.h"
 #include "lib/misc/heapText.h"
 #include "lib/misc/rootRights.h"
 #include "posix/descriptor.h"
 
 using Tavrik::Finally;
-using Tavrik::Lib::LockFile;
 using Tavrik::Lib::NewText;
 using Tavrik::Lib::NotImplemented;
+using Tavrik::Lib::ReleaseLock;
 using Tavrik::Lib::RootRights;
-using Tavrik::Lib::UnlockFile;
+using Tavrik::Lib::TakeLock;
 using Tavrik::System::Descriptor;
 
 namespace {
@@ -105,13 +105,13 @@ FileIOResult FileIO_Open(FileIODescriptor* file, char const* path, int flags, in
    FileIO_Invalidate(file);
    uint32_t lock = 0;
    if (flags & FileIOLocked) {
-      lock = LockFile(path, !(flags & FileIOWrite));
+      lock = TakeLock(path, !(flags & FileIOWrite));
       if (lock == 0) {
          Warning("FILEIO: Failed to get a lock for file '%s'.\n", path);
          return FileIOLockFailed;
       }
    }
-   Finally unlock([lock] { UnlockFile(lock); });
+   Finally unlock([lock] { ReleaseLock(lock); });
 
    Descriptor descriptor(Open(path, flags, action));
    if (!descriptor.IsOpen()) return OpenError(errno);
@@ -129,7 +129,7 @@ FileIOResult FileIO_Open(FileIODescriptor* file, char const* path, int flags, in
 int FileIO_Close(FileIODescriptor* file) {
    FileIO_StatsExit(file);
    int const result = close(file->posix);
-   UnlockFile(file->lockToken);
+   ReleaseLock(file->lockToken);
    FileIO_Cleanup(file);
    FileIO_Invalidate(file);
    return result;

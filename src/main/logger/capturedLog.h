@@ -20,7 +20,7 @@ public:
       std::istringstream text(_text->ToString());
       std::string lines;
       for (std::string line; std::getline(text, line);) {
-         bool const hasPrefix = line.starts_with('[');
+         bool const hasPrefix = line.starts_with("[2");  // the year
          for (int word = 0; hasPrefix && word < 3; ++word) line.erase(0, line.find(' ') + 1);
          lines += line + '\n';
       }

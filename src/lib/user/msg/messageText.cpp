@@ -90,7 +90,7 @@ bool TakesSameArguments(char const* format1, char const* format2) {
           ArgumentTypes(format1, count) == ArgumentTypes(format2, count);
 }
 
-std::string Format(std::string const& format, va_list arguments) {
+std::string MsgFormatCurrent(std::string const& format, va_list arguments) {
    size_t length;
    HeapText const text(Str_Vasprintf(&length, format.c_str(), arguments));
    if (!text) OutOfMemory();
@@ -132,7 +132,7 @@ char const* EnglishText(char const* idString) {
    return end + 1;
 }
 
-std::string LocalText(char const* idString) {
+std::string MsgLookUp(char const* idString) {
    char const* english = EnglishText(idString);
    if (auto const translation = Translation(idString)) {
       // Compared last: what the code set lacks may have cut the text.
@@ -143,11 +143,11 @@ std::string LocalText(char const* idString) {
 }
 
 std::string FormatEnglish(char const* idString, va_list arguments) {
-   return Format(ToCurrent(EnglishText(idString)), arguments);
+   return MsgFormatCurrent(ToCurrent(EnglishText(idString)), arguments);
 }
 
 std::string FormatLocal(char const* idString, va_list arguments) {
-   return Format(LocalText(idString), arguments);
+   return MsgFormatCurrent(MsgLookUp(idString), arguments);
 }
 
 bool HasCatalogue() {
@@ -161,7 +161,7 @@ void UnloadCatalogue() {
 }
 
 char* Msg_GetString(char const* idString) {
-   return NewText(LocalText(idString));
+   return NewText(MsgLookUp(idString));
 }
 
 char* Msg_GetUtf8String(char const* idString) {

@@ -68,14 +68,14 @@ std::optional<int> ConfiguredAnswer(char const* const* buttons, int defaultAnswe
    }
    if (!AnswersItself()) return {};
    Log("MsgIsQuestionAnswered: Using builtin default '%s' as the answer for '%s'\n",
-       LocalText(buttons[defaultAnswer]).c_str(), id);
+       MsgLookUp(buttons[defaultAnswer]).c_str(), id);
    return defaultAnswer;
 }
 
 int Ask(char const* const* buttons, int defaultAnswer, char const* id, char const* text) {
    size_t constexpr kMaxButtons = 9;
    std::vector<std::string> texts;
-   for (; *buttons && texts.size() < kMaxButtons; ++buttons) texts.push_back(LocalText(*buttons));
+   for (; *buttons && texts.size() < kMaxButtons; ++buttons) texts.push_back(MsgLookUp(*buttons));
    std::vector<char const*> names;
    for (auto const& name : texts) names.push_back(name.c_str());
    names.push_back(nullptr);
@@ -100,7 +100,7 @@ int Msg_CompareAnswer(char const* const* buttons, int index, char const* answer)
 void Msg_Post(int type, char const* idString, ...) {
    va_list arguments;
    va_start(arguments, idString);
-   AppendMessage(idString, arguments);
+   MsgAppendMessage(idString, arguments);
    va_end(arguments);
    LogPendingMessages(std::string("Msg_Post: ") + EnglishText(MessageTitle(type)));
    std::string const text = TakePendingMessages();
@@ -112,7 +112,7 @@ void Msg_Post(int type, char const* idString, ...) {
 int Msg_Question(char const* const* buttons, int defaultAnswer, char const* idString, ...) {
    va_list arguments;
    va_start(arguments, idString);
-   AppendMessage(idString, arguments);
+   MsgAppendMessage(idString, arguments);
    va_end(arguments);
    LogPendingMessages("Msg_Question:");
    std::string const text = TakePendingMessages();

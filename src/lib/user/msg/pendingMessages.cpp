@@ -34,7 +34,7 @@ PendingMessages& Pending() {
 
 namespace Tavrik::Lib {
 
-void AppendMessage(char const* idString, va_list arguments) {
+void MsgAppendMessage(char const* idString, va_list arguments) {
    va_list again;
    va_copy(again, arguments);
    std::string const english =
@@ -63,7 +63,7 @@ std::string TakePendingMessages() {
 void Msg_Append(char const* idString, ...) {
    va_list arguments;
    va_start(arguments, idString);
-   AppendMessage(idString, arguments);
+   MsgAppendMessage(idString, arguments);
    va_end(arguments);
 }
 

@@ -8,7 +8,7 @@
 // The messages that the calling thread appended and nobody showed yet.
 namespace Tavrik::Lib {
 
-void AppendMessage(char const* idString, va_list arguments) TAVRIK_PRINTF(1, 0);
+void MsgAppendMessage(char const* idString, va_list arguments) TAVRIK_PRINTF(1, 0);
 void LogPendingMessages(std::string const& heading);
 // Returns what was pending.
 std::string TakePendingMessages();

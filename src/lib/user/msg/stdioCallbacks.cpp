@@ -22,7 +22,7 @@ bool ReadLine(char (&line)[1024]) {
 }
 
 void PrintHeader(char const* title, char const* text) {
-   printf("\n\n%s %s:\n%s\n", ProductState_GetName(), LocalText(title).c_str(), text);
+   printf("\n\n%s %s:\n%s\n", ProductState_GetName(), MsgLookUp(title).c_str(), text);
 }
 
 void PrintChoice(int number, char const* text) {
@@ -37,19 +37,19 @@ void Prompt(int highest) {
    fflush(stdout);
 }
 
-void Post(int type, char const*, char const* text) {
+void MsgStdioPost(int type, char const*, char const* text) {
    bool const wait = waitForEnter;
    std::string const prompt =
-      wait ? LocalText("@&!*@*@(msg.msg.pressEnter)Press \"Enter\" to continue...") : "";
+      wait ? MsgLookUp("@&!*@*@(msg.msg.pressEnter)Press \"Enter\" to continue...") : "";
    fprintf(stderr, "\n\n%s %s:\n%s\n%s\n", ProductState_GetName(),
-           LocalText(MessageTitle(type)).c_str(), text, prompt.c_str());
+           MsgLookUp(MessageTitle(type)).c_str(), text, prompt.c_str());
    while (wait) {
       int const c = getchar();
       if (c == '\n' || c == EOF) return;
    }
 }
 
-int Question(char const* const* buttons, int defaultAnswer, char const*, char const* text) {
+int MsgStdioQuestion(char const* const* buttons, int defaultAnswer, char const*, char const* text) {
    PrintHeader("@&!*@*@(msg.msg.question)Question", text);
    unsigned count = 0;
    for (; buttons[count]; ++count) PrintChoice(int(count), buttons[count]);
@@ -66,11 +66,11 @@ int Question(char const* const* buttons, int defaultAnswer, char const*, char co
    }
 }
 
-int Hint(int hintType, char const*, char const* text) {
+int MsgStdioHint(int hintType, char const*, char const* text) {
    int const highest = hintType == 1 ? MsgHintCancel : MsgHintOK;
    PrintHeader("@&!*@*@(msg.msg.hint)Hint", text);
    for (int i = 0; i <= highest; ++i) {
-      PrintChoice(i, LocalText(Msg_OKCancelButtons[i]).c_str());
+      PrintChoice(i, MsgLookUp(Msg_OKCancelButtons[i]).c_str());
    }
    for (char line[1024];;) {
       Prompt(highest);
@@ -81,7 +81,7 @@ int Hint(int hintType, char const*, char const* text) {
 }
 
 // Keeps one line up to date; a negative percentage brings its text.
-int Progress(char const*, char const* text, int percent, Bool) {
+int MsgStdioProgress(char const*, char const* text, int percent, Bool) {
    static constinit std::mutex mutex;
    static constinit char current[80] = "";
    std::lock_guard guard(mutex);
@@ -98,7 +98,8 @@ int Progress(char const*, char const* text, int percent, Bool) {
 
 namespace Tavrik::Lib {
 
-MsgCallbackList const kStdioCallbacks = {Post, Question, Progress, Hint, nullptr, nullptr, nullptr};
+MsgCallbackList const kStdioCallbacks = {
+   MsgStdioPost, MsgStdioQuestion, MsgStdioProgress, MsgStdioHint, nullptr, nullptr, nullptr};
 
 char const* MessageTitle(int type) {
    switch (type) {

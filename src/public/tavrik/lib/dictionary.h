@@ -39,12 +39,13 @@ TAVRIK_API Bool Dictionary_Load(Dictionary* dict, char const* path, int level);
 TAVRIK_API Bool Dictionary_Append(Dictionary* dict, char const* path, int level);
 TAVRIK_API Bool Dictionary_LoadFromBuffer(Dictionary* dict, char const* text, int level,
                                           Bool append);
-// The file is replaced whole or not at all.
+// The file is replaced whole or not at all; only one that can't be replaced, such as a device, is
+// overwritten. Values whose names no file can hold are left out with a warning.
 TAVRIK_API Bool Dictionary_Write(Dictionary* dict, char const* path);
 TAVRIK_API Bool Dictionary_NeedSave(Dictionary const* dict);
 
 // A pointer to the stored value (for texts, to the char*), valid until the entry changes. A missing
-// name gets the default.
+// name gets the default, which is passed as Dictionary_Set takes its value.
 TAVRIK_API void* Dictionary_Get(Dictionary* dict, void const* defaultValue, int type,
                                 char const* name);
 // `value` points to the value; for texts it is the text.

@@ -74,7 +74,8 @@ TAVRIK_API int FileIO_Close(FileIODescriptor* file);
 // A handle for a descriptor that was opened elsewhere with these open() flags.
 TAVRIK_API FileIODescriptor FileIO_CreateFDPosix(int descriptor, int openFlags);
 
-// Whole requests: interrupted and partial transfers go on. `actual` may be null.
+// Whole requests: interrupted and partial transfers go on, but for Readv and Writev, which take what
+// one call moves. `actual` may be null.
 TAVRIK_API FileIOResult FileIO_Read(FileIODescriptor* file, void* buffer, ssize_t requested,
                                     size_t* actual);
 TAVRIK_API FileIOResult FileIO_Write(FileIODescriptor* file, void const* buffer, ssize_t requested,

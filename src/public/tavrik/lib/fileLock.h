@@ -9,9 +9,10 @@ extern "C" {
 // For the whole process, before its first lock. A process id of 0 or less means its own.
 TAVRIK_API void FileLock_Init(Bool useAdvisoryLocks, int32_t processId, int32_t reserved);
 
-// 1 locked, 0 held by someone else, -1 an error.
+// 1 locked, 0 held by someone else, -1 an error. May wait for two seconds while others lock or
+// unlock the same file.
 TAVRIK_API int FileLock_Lock(char const* path, Bool readOnly);
-// 1 released.
+// 1 released. To be called with the arguments of the lock, wherever the path leads by now.
 TAVRIK_API int FileLock_Unlock(char const* path, Bool readOnly);
 
 // The single lock file prefix + suffix. `local` records carry no host name; `privileged` works as

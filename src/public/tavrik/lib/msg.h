@@ -3,8 +3,9 @@
 #include <tavrik/lib/basicTypes.h>
 
 // Messages to the user. A message id string is "@&!*@*@(", an id of at most 127 bytes, ")" and the
-// English text, a printf format; the loaded catalogue may replace the text. Pending messages belong
-// to the thread that appended them; all else here is shared by the process and safe on any thread.
+// English text, a printf format. The loaded catalogue may replace the text by one that takes the same
+// arguments. Pending messages belong to the thread that appended them; all else here is shared by the
+// process and safe on any thread.
 extern "C" {
 
 enum MsgType { MsgInfo = 1, MsgWarning = 2, MsgError = 3, MsgConfigEditor = 4, MsgHomePage = 8 };
@@ -72,7 +73,7 @@ TAVRIK_API void Msg_LazyProgressEnd(void* handle);
 // A catalogue that cannot be loaded leaves the old one in place. A null locale unloads it.
 TAVRIK_API void Msg_SetLocale(char const* locale, char const* programName);
 TAVRIK_API Bool Msg_LoadMessageFile(char const* locale, char const* fileName);
-// Null when no catalogue is loaded.
+// Null when no catalogue is loaded. Valid until the thread's next call.
 TAVRIK_API char const* Msg_GetLocale();
 TAVRIK_API char* Msg_GetMessageFilePath(char const* locale, char const* name,
                                         char const* extension);

@@ -25,7 +25,8 @@ public:
 };
 
 // Collects light-weight statistics. Keys form a path: what is inserted under "RunningThreads"
-// between Push("ThreadPool") and Pop() is "/ThreadPool/RunningThreads". Not for two threads at once.
+// between Push("ThreadPool") and Pop() is "/ThreadPool/RunningThreads". Not for two threads at
+// once.
 class TAVRIK_API LwStatsBuilder {
 public:
    virtual void Push(std::string const& name) = 0;

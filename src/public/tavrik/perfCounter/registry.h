@@ -31,8 +31,8 @@ public:
    virtual void Unregister() = 0;
 };
 
-// The directory of all performance counters. Any thread may use it, but none that is being asked
-// for values. What an out-argument held before is released after the call's work is done.
+// The directory of all performance counters. Any thread may use it, except from inside a
+// publisher's answer. What an out-argument held before is released after the call's work is done.
 class TAVRIK_API Registry : public virtual Object {
 public:
    virtual void Register(Metadata* counter, Publisher* publisher, Ref<RegistryItem>& item) = 0;

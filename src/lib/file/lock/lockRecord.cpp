@@ -1,4 +1,4 @@
-#include "lib/file/lockRecord.h"
+#include "lib/file/lock/lockRecord.h"
 
 #include <unistd.h>
 

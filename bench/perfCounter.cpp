@@ -25,5 +25,3 @@ void RecordingScope(benchmark::State& state) {
 BENCHMARK(RecordingScope)->Arg(1)->Arg(10)->ThreadRange(1, 8);
 
 }
-
-BENCHMARK_MAIN();

@@ -1,4 +1,4 @@
-#include "lib/file/lockFile.h"
+#include "lib/file/lock/lockFile.h"
 
 #include <fcntl.h>
 #include <signal.h>
@@ -13,7 +13,7 @@
 #include <tavrik/lib/log.h>
 
 #include "lib/file/fileSystemType.h"
-#include "lib/file/ownLockFiles.h"
+#include "lib/file/lock/ownRecords.h"
 
 using Tavrik::System::Descriptor;
 using Tavrik::System::WriteAll;

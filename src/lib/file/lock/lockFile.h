@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "lib/file/lockRecord.h"
+#include "lib/file/lock/lockRecord.h"
 #include "posix/descriptor.h"
 
 namespace Tavrik::Lib {
@@ -14,7 +14,8 @@ enum LockResult {
    kLocked = 1,
 };
 
-// Makes the lock file prefix + suffix, which holds our record. One whose holder is gone gives way.
+// Makes the lock file prefix + suffix, which holds our record, perhaps by way of a scratch file. One
+// whose holder is gone gives way. One thread at a time for a prefix: see LockFileTurn.
 LockResult CreateLockFile(std::string const& prefix, std::string const& suffix,
                           std::string const& scratchBase, bool local);
 bool RemoveLockFile(std::string const& prefix, std::string const& suffix);

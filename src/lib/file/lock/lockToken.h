@@ -8,8 +8,8 @@ namespace Tavrik::Lib {
 // lead elsewhere.
 
 // 0 when the file could not be locked.
-uint32_t LockFile(char const* path, bool readOnly);
+uint32_t TakeLock(char const* path, bool readOnly);
 // Keeps errno. A token of 0 stands for nothing.
-void UnlockFile(uint32_t token);
+void ReleaseLock(uint32_t token);
 
 }

@@ -7,6 +7,7 @@
 #include <functional>
 #include <thread>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <tavrik/lib/file.h>
@@ -123,7 +124,11 @@ TEST_F(FileLockTest, WhatDeadProcessesLeftGivesWay) {
             directory.Write(name, record);
          }
          directory.Write(scratch, record);
+         testing::internal::CaptureStderr();
          EXPECT_EQ(FileLock_Lock(path.c_str(), readOnly), 1);
+         EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                     testing::HasSubstr("Found a previous instance of lock file '" + path +
+                                        ".WRITELOCK'. It will be removed automatically."));
          EXPECT_EQ(FileLock_Unlock(path.c_str(), readOnly), 1);
          EXPECT_FALSE(fs::exists(directory / "file.WRITELOCK"));
          EXPECT_FALSE(fs::exists(directory / "file.READLOCK"));

@@ -18,9 +18,9 @@
 #include <tavrik/lib/str.h>
 
 #include "lib/file/directory.h"
-#include "lib/file/fileLocks.h"
-#include "lib/file/lockedFile.h"
-#include "lib/file/ownLockFiles.h"
+#include "lib/file/lock/lockToken.h"
+#include "lib/file/lock/lockedFile.h"
+#include "lib/file/lock/ownRecords.h"
 #include "lib/misc/heapText.h"
 #include "lib/misc/rootRights.h"
 
@@ -123,14 +123,14 @@ std::string_view ScratchFileOf(std::string_view lockFile) {
 
 }
 
-uint32_t LockFile(char const* path, bool readOnly) {
+uint32_t TakeLock(char const* path, bool readOnly) {
    static constinit std::atomic<uint32_t> lastToken = 0;
    uint32_t token = ++lastToken;
    if (token == 0) token = ++lastToken;
    return Lock(path, readOnly, token) == kLocked ? token : 0;
 }
 
-void UnlockFile(uint32_t token) {
+void ReleaseLock(uint32_t token) {
    if (token == 0) return;
    Finally keepError([error = errno] { errno = error; });
    auto const lock =

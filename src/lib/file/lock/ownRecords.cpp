@@ -1,4 +1,4 @@
-#include "lib/file/ownLockFiles.h"
+#include "lib/file/lock/ownRecords.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

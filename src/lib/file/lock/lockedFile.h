@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "lib/file/lockFile.h"
+#include "lib/file/lock/lockFile.h"
 
 namespace Tavrik::Lib {
 

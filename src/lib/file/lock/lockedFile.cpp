@@ -1,4 +1,4 @@
-#include "lib/file/lockedFile.h"
+#include "lib/file/lock/lockedFile.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -11,7 +11,7 @@
 #include <tavrik/lib/fileIo.h>
 #include <tavrik/lib/log.h>
 
-#include "lib/file/ownLockFiles.h"
+#include "lib/file/lock/ownRecords.h"
 
 using Tavrik::System::Descriptor;
 using Tavrik::System::WriteAll;
