@@ -66,8 +66,8 @@ void SystemFactoryImpl::CreateRolloverLogWriter(std::string const&, std::string 
                                                 int, bool, Ref<Writer>&) {
    throw NotSupportedException();
 }
-void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>& out) {
+   FactoryParts::MakeSysCommand(out);
 }
 void SystemFactoryImpl::GetFile(std::string const&, Ref<File>&) {
    throw NotSupportedException();

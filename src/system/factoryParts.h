@@ -13,6 +13,7 @@ void MakeThreadPool(Service::Config::View* view, Ref<ThreadPool>& out);
 void MakeConsoleWriter(Ref<Writer>& out);
 void OpenFileWriter(std::string const& path, bool append, Ref<Writer>& out);
 void OpenFileReader(std::string const& path, Ref<Reader>& out);
+void MakeSysCommand(Ref<SysCommand>& out);
 void MakeTCPClientSocket(Ref<TCPClientSocket>& out);
 void MakeTCPServerSocket(Ref<TCPServerSocket>& out);
 void MakeNamedPipeClientStream(std::string const& path, bool flag, Ref<NamedPipeClientStream>& out);
