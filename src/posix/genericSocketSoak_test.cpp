@@ -20,6 +20,7 @@ TEST(SoakGenericStream, EachPeerSeesOnlyItsOwnBytes) {
    NativeMutex lock;
    Ref<GenericStreamPosix> current[Writers];
    std::atomic<int64_t> connections = 0, bytes = 0;
+   std::atomic<int> running = Writers;
    std::vector<std::thread> threads;
    for (int id = 0; id < Writers; id++)
       threads.emplace_back([&, id] {
@@ -45,16 +46,15 @@ TEST(SoakGenericStream, EachPeerSeesOnlyItsOwnBytes) {
             talk.stream.Reset();
             peer.join();
          }
+         running--;
       });
    std::minstd_rand random;
-   for (int running = Writers; running > 0;) {
+   while (running > 0) {
       std::this_thread::sleep_for(std::chrono::microseconds(random() % 2000));
       Ref<GenericStreamPosix> victim;
       {
          Guard guard(lock);
          victim = current[random() % Writers];
-         running = !isOver();
-         for (auto const& stream : current) running += bool(stream);
       }
       if (victim) victim->Close();
    }

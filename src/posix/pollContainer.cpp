@@ -21,6 +21,8 @@ namespace Tavrik::System {
 
 // What an event belongs to: a registration's key below its number, or one of these.
 constexpr uint64_t AlarmEvent = -1, WritersEvent = -2;
+// So many descriptors a pass and a direction: the first completions need not wait for the last.
+constexpr int MaxEvents = 256;
 
 static int Opened(int descriptor) {
    if (descriptor < 0) throw SystemException(SystemErrorCode());
@@ -39,7 +41,7 @@ PollContainer::PollContainer()
    : _readers(Opened(epoll_create1(EPOLL_CLOEXEC))),
      _writers(Opened(epoll_create1(EPOLL_CLOEXEC))),
      _alarm(Opened(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))),
-     _events(2 * Capacity) {
+     _events(2 * MaxEvents) {
    for (auto [fd, id] : {std::pair(_alarm.Get(), AlarmEvent), {_writers.Get(), WritersEvent}})
       if (int error = Control(_readers, EPOLL_CTL_ADD, fd, EPOLLIN, id))
          throw SystemException(error);
@@ -66,13 +68,17 @@ bool PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
    }
    // The rest goes without the lock, which the poll thread needs as soon as the descriptor is
    // ready.
-   if (worker->TryIo()) {
+   bool done = worker->TryIo();
+   int error = done ? 0 : Watch(EPOLL_CTL_MOD, registration);
+   if (error == ENOENT) {
+      done = worker->TryFirstIo();
+      error = done ? 0 : Watch(EPOLL_CTL_ADD, registration);
+   }
+   if (done) {
       Guard guard(_lock);
       auto const found = Find(worker->_handle, worker->_events, number);
       return found != _fdTable.end() && Remove(found);
    }
-   int error = Watch(EPOLL_CTL_MOD, registration);
-   if (error == ENOENT) error = Watch(EPOLL_CTL_ADD, registration);
    if (error) HandleUnwatchable(registration, error);
    return false;
 }
@@ -202,7 +208,7 @@ bool PollContainer::DoPoll(RefVector<Worker>& finished) {
 
 // Returns the number of events.
 int PollContainer::WaitForEvents() {
-   int count = epoll_wait(_readers.Get(), _events.data(), Capacity, -1);
+   int count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, -1);
    if (count < 0) {
       SystemErrorCode const error;
       if (error.GetCode() == EINTR) return 0;
@@ -211,7 +217,7 @@ int PollContainer::WaitForEvents() {
    auto const end = _events.begin() + count;
    if (std::any_of(_events.begin(), end,
                    [](auto& event) { return event.data.u64 == WritersEvent; }))
-      count += std::max(epoll_wait(_writers.Get(), &*end, Capacity, 0), 0);
+      count += std::max(epoll_wait(_writers.Get(), &*end, MaxEvents, 0), 0);
    return count;
 }
 

@@ -38,11 +38,22 @@ struct Socket {
       closeFn = {};
       return std::exchange(fd, -1);
    }
-   // Looks names up: not for a place that others wait for.
-   std::string ToString() const;
-
    int fd = -1;
    Functor<void, int> closeFn;
+};
+
+// A socket's own address. Making one is quick; printing it looks names up, which is nothing to do
+// under a lock.
+class SocketName {
+public:
+   explicit SocketName(int descriptor = -1);
+   std::string ToString() const;
+
+private:
+   int _descriptor;
+   int _error = 0;
+   sockaddr_storage _address;
+   socklen_t _length = sizeof(_address);
 };
 
 void SetNoDelay(int descriptor);
@@ -77,25 +88,25 @@ private:
    int const _family;
 };
 
-// The resolver's answer, and how far a client has got with it.
-struct IpAddrInfo {
-   explicit IpAddrInfo(addrinfo* list) : head(list), cursor(list) {}
-   IpAddrInfo(IpAddrInfo const&) = delete;
-   IpAddrInfo& operator=(IpAddrInfo const&) = delete;
-   ~IpAddrInfo() {
-      if (head) freeaddrinfo(head);
-   }
+// One end of a connection: its own with getsockname(), the other one with getpeername(). Null when
+// it is not TCP.
+Ref<TCPBindingInfo> DescribeEnd(int descriptor, int (*getName)(int, sockaddr*, socklen_t*));
+
+// The resolver's answer, in its order.
+class IpAddresses : public ObjectImpl {
+public:
+   explicit IpAddresses(addrinfo* list) : head(list), cursor(list) {}
+   ~IpAddresses() override { freeaddrinfo(head); }
+   // "{127.0.0.1:80, [::1]:80}"
+   std::string ToString() override;
 
    addrinfo* const head;
-   addrinfo* cursor;
+   addrinfo const* cursor;  // the next one to try
 };
 
-class IpAddresses : public ObjectImpl, public IpAddrInfo {
-public:
-   using IpAddrInfo::IpAddrInfo;
-   std::string ToString() override;
-};
-
+// Addresses for TCP; a null host and the flag AI_PASSIVE give the wildcard addresses. Returns the
+// error number of getaddrinfo().
+int FindAddresses(char const* host, int port, int flags, Ref<IpAddresses>& out);
 // Takes as long as the name servers do.
 void ResolveIPAddress(std::string const& host, int port, Ref<IpAddresses>& out);
 

@@ -45,11 +45,11 @@ void SystemFactoryImpl::CreateQuickBacktrace(Ref<Backtrace>& out) {
    out = Ref<Backtrace>(new BacktracePosix());
 }
 
-void SystemFactoryImpl::CreateTCPClientSocket(Ref<TCPClientSocket>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateTCPClientSocket(Ref<TCPClientSocket>& out) {
+   FactoryParts::MakeTCPClientSocket(out);
 }
-void SystemFactoryImpl::CreateTCPServerSocket(Ref<TCPServerSocket>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateTCPServerSocket(Ref<TCPServerSocket>& out) {
+   FactoryParts::MakeTCPServerSocket(out);
 }
 void SystemFactoryImpl::CreateNamedPipeClientStream(std::string const&, bool,
                                                     Ref<NamedPipeClientStream>&) {

@@ -1,27 +1,16 @@
 #include "posix/tcpStreamPosix.h"
 
 #include <tavrik/formatter.h>
-#include <tavrik/system/systemException.h>
 
 namespace Tavrik::System {
-
-static Ref<BindingInfo> Describe(int descriptor, int (*getName)(int, sockaddr*, socklen_t*)) {
-   sockaddr_storage storage;
-   auto* const address = reinterpret_cast<sockaddr*>(&storage);
-   socklen_t length = sizeof(storage);
-   if (getName(descriptor, address, &length) != 0) throw SystemException(SystemErrorCode());
-   if (address->sa_family != AF_INET && address->sa_family != AF_INET6) return {};
-   return MakeRef<TCPBindingInfoImpl>(address, length);
-}
 
 template <class Base>
 void TCPStreamPosixT<Base>::GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
                                            Ref<BindingInfo>& peer) {
    if (type != typeid(TCPBindingInfo)) return Base::GetBindingInfo(type, local, peer);
-   auto const descriptor = this->HoldDescriptor();
-   if (!descriptor) throw NotInitializedException();
-   Ref<BindingInfo> const here = Describe(descriptor->Get(), getsockname);
-   peer = Describe(descriptor->Get(), getpeername);
+   auto const descriptor = this->CheckHandle();
+   Ref<BindingInfo> const here = DescribeEnd(descriptor->Get(), getsockname);
+   peer = DescribeEnd(descriptor->Get(), getpeername);
    local = here;
 }
 

@@ -7,6 +7,9 @@
 #include <functional>
 #include <future>
 #include <string>
+#include <thread>
+
+#include <tavrik/system/serverSocket.h>
 
 #include "posix/anonPipeStreamPosix.h"
 
@@ -65,6 +68,34 @@ public:
    std::string Get() { return _text.get_future().get(); }
 
 private:
+   std::promise<std::string> _text;
+};
+
+// What an accept or a connect has come to: "ok" or the error. Never in the caller's thread.
+class EndpointResult {
+public:
+   ServerSocket::AcceptFunctor Accept() {
+      return [this](ServerSocket*, Exception* error, Stream* accepted) {
+         EXPECT_EQ(!error, !!accepted);
+         Set(error, accepted);
+      };
+   }
+   template <class Client>
+   Functor<void, Client*, Exception*> Connect() {
+      return [this](Client* client, Exception* error) { Set(error, client); };
+   }
+   std::string Get() { return _text.get_future().get(); }
+
+   Ref<Stream> stream;
+
+private:
+   void Set(Exception* error, Stream* result) {
+      EXPECT_NE(std::this_thread::get_id(), _caller);
+      stream = result;
+      _text.set_value(error ? error->what() : "ok");
+   }
+
+   std::thread::id const _caller = std::this_thread::get_id();
    std::promise<std::string> _text;
 };
 

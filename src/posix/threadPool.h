@@ -1,10 +1,13 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <array>
 #include <atomic>
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include <tavrik/system/mutex.h>
 #include <tavrik/system/threadPool.h>
@@ -139,21 +142,29 @@ private:
    std::atomic<int64_t> _workItems = 0;   // from the poll thread,
    std::atomic<int64_t> _workPushes = 0;  // in so many passes
 
-   std::atomic<bool> _shuttingDown = false;  // changed under _workLock
-
-   Ref<Mutex> _workLock;               // guards all that follows
-   Ref<Condition> _shutdownCondition;  // for those who wait until threads have gone
+   // Guards all that follows. _shuttingDown may be read without it.
+   Ref<Mutex> _workLock;
+   std::atomic<bool> _shuttingDown = false;
    WorkQueue _workQueue;
    bool _queueClosed = false;
    int _numCancelling = 0;  // threads that may still add an item
+
+   // Threads in the worker loop, and what they run.
    int _numThreadsRunning = 0;
-   int _ownThreads = 0;  // the poll thread, and the workers that the pool has started itself
-   std::optional<pthread_t> _lastToLeave;                   // of these; it still has to be joined
-   std::array<int, ThreadLabelCount> _currentThreads = {};  // running items
    int _totalWorking = 0;
-   std::vector<IdleWorker*> _idleWorkers;  // who fell idle last is woken first
-   bool _claimedWorker = false;            // one of them is on its way
+   std::array<int, ThreadLabelCount> _currentThreads = {};
    int64_t _startFailedAt = 0;
+
+   // Who fell idle last is woken first. At most one of them is on its way.
+   std::vector<IdleWorker*> _idleWorkers;
+   bool _claimedWorker = false;
+
+   // The threads that the pool has started itself: workers and the poll thread. The last one that
+   // has left still has to be joined.
+   int _ownThreads = 0;
+   std::optional<pthread_t> _lastToLeave;
+   Ref<Condition> _shutdownCondition;  // signalled when one of the two thread counts becomes 0
+
    Statistics _statistics;
 };
 

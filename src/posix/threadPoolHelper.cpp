@@ -14,6 +14,13 @@ namespace Tavrik::System {
 
 constinit std::atomic<bool> HandleWriter::_stressPartialWrites = false;
 
+bool IoWorker::ProcessIoIfReady() {
+   pollfd entry = {_handle, short(_events), 0};
+   if (poll(&entry, 1, 0) != 1) return false;
+   ProcessIo(entry.revents);
+   return true;
+}
+
 void IoWorker::SetSocketErrorFromMask(int revents) {
    if (revents & POLLNVAL) {
       SetCanceled();

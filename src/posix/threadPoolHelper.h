@@ -70,6 +70,8 @@ public:
    // None of these blocks or throws. ProcessIo is for the poll thread, with the events that were
    // reported, as those of poll().
    virtual bool TryIo() { return false; }
+   // Where TryIo can't: whether it is worth a try when the descriptor is new to the pool.
+   virtual bool TryFirstIo() { return false; }
    virtual void ProcessIo(int revents) = 0;
    virtual void ProcessCancellation() { SetCanceled(); }
 
@@ -77,6 +79,8 @@ public:
    int const _events;
 
 protected:
+   // ProcessIo, if the descriptor is ready now.
+   bool ProcessIoIfReady();
    void SetCanceled() { _error = Canceled; }
    void SetError(int error) { _error = error; }
    void SetSocketErrorFromMask(int revents);
@@ -122,6 +126,8 @@ class HandleReader : public NormalIo {
 public:
    HandleReader(int handle, Completion const& functor, char* buffer, int length)
       : NormalIo(handle, POLLIN, functor, buffer, length) {}
+   // A client's first request is often there before its connection has been accepted.
+   bool TryFirstIo() override { return ProcessIoIfReady(); }
 
 protected:
    ssize_t Transfer() override;
@@ -168,6 +174,8 @@ private:
 class Acceptor : public SocketWatcher {
 public:
    Acceptor(int handle, Completion const& functor) : SocketWatcher(handle, POLLIN, functor) {}
+   // Under load the next connection waits already.
+   bool TryIo() override { return ProcessIoIfReady(); }
 
 protected:
    char const* GetName() const override { return "Acceptor"; }

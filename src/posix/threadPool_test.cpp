@@ -90,6 +90,8 @@ TEST(ThreadPool, LimitsEachGroup) {
    gate.Open();
    done.wait();
    EXPECT_EQ(most, 3);
+   pool->PrintStatisticsReport();
+   EXPECT_THAT(pool.End(), testing::Not(testing::HasSubstr("Number of work refusals   : 0")));
 }
 
 TEST(ThreadPool, SurvivesWhatItemsThrow) {
@@ -118,6 +120,22 @@ TEST(ThreadPool, GoesOnWithTheWorkersThatCouldBeStarted) {
    }
    EXPECT_THAT(pool.End(), testing::HasSubstr("No further worker thread can be started"));
    EXPECT_LT(starts, 20);
+}
+
+TEST(ThreadPool, ALentThreadWorksUntilShutdown) {
+   ScopedPool pool;
+   Thread* const host = GetThisThread();
+   std::atomic<bool> lent = false;
+   std::function<void()> work = [&] {
+      lent = lent || GetThisThread() == host;
+      if (lent)
+         pool->RequestShutdown();
+      else
+         pool->ScheduleWorkItem(work);
+   };
+   for (int i = 0; i < 3; i++) pool->ScheduleWorkItem(work);
+   EXPECT_FALSE(pool->ThreadRun());
+   EXPECT_TRUE(lent);
 }
 
 TEST(ThreadPool, TimersRunOnceOrNeverAndInOrder) {

@@ -122,7 +122,8 @@ Bool File_DeleteEmptyDirectory(char const* path) {
 }
 
 Bool File_DeleteDirectoryTree(char const* path) {
-   return !File_Exists(path) || TreeRemover().Run(path);
+   bool const isGone = !File_Exists(path) && errno == ENOENT;
+   return isGone || TreeRemover().Run(path);
 }
 
 int File_ListDirectory(char const* path, char*** names) {

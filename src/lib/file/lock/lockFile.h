@@ -14,8 +14,8 @@ enum LockResult {
    kLocked = 1,
 };
 
-// Makes the lock file prefix + suffix, which holds our record, perhaps by way of a scratch file. One
-// whose holder is gone gives way. One thread at a time for a prefix: see LockFileTurn.
+// Makes the lock file prefix + suffix, which holds our record, perhaps by way of a scratch file.
+// One whose holder is gone gives way. One thread at a time for a prefix: see LockFileTurn.
 LockResult CreateLockFile(std::string const& prefix, std::string const& suffix,
                           std::string const& scratchBase, bool local);
 bool RemoveLockFile(std::string const& prefix, std::string const& suffix);

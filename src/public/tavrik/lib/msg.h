@@ -3,9 +3,9 @@
 #include <tavrik/lib/basicTypes.h>
 
 // Messages to the user. A message id string is "@&!*@*@(", an id of at most 127 bytes, ")" and the
-// English text, a printf format. The loaded catalogue may replace the text by one that takes the same
-// arguments. Pending messages belong to the thread that appended them; all else here is shared by the
-// process and safe on any thread.
+// English text, a printf format. The loaded catalogue may replace the text by one that takes the
+// same arguments. Pending messages belong to the thread that appended them; all else here is shared
+// by the process and safe on any thread.
 extern "C" {
 
 enum MsgType { MsgInfo = 1, MsgWarning = 2, MsgError = 3, MsgConfigEditor = 4, MsgHomePage = 8 };

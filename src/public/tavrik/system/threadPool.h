@@ -12,7 +12,8 @@ namespace Tavrik::System {
 
 // The engine that runs all asynchronous work: worker threads take items from one queue, and one
 // poll thread completes I/O registrations and timers into that queue. Every functor runs on a
-// worker, with no pool lock held. An item that throws is logged, and the worker goes on.
+// worker, with no pool lock held. An item that throws is logged, and the worker goes on. Handles are
+// set before their functions can run.
 class TAVRIK_API ThreadPool : public virtual Object, public virtual PerfCounter::LwStatsProvider {
 public:
    // An item queued after RequestShutdown may never run.
