@@ -24,6 +24,9 @@ namespace Tavrik::System {
 
 namespace {
 
+// Of a child that code outside the library has collected, with wait() for instance: no success.
+constexpr int kUnknownStatus = SIGKILL;
+
 struct ChildTable : WaitableObjectImpl {
    std::map<pid_t, SysCommandPosix*> commands;  // whose child is running
    std::map<pid_t, int> orphans;                // final statuses that nobody has taken
@@ -86,16 +89,18 @@ void Notify(pid_t child, int status) {
    ++counters.orphans;
 }
 
-// Nobody would ever continue a command's child that was stopped. Other children are not our
-// concern.
-void EndStoppedCommands() {
-   siginfo_t info = {};
-   if (waitid(P_ALL, 0, &info, WSTOPPED | WNOHANG | WNOWAIT) != 0 || info.si_pid == 0) return;
-   for (auto const& [child, command] : Table().commands) {
-      info.si_pid = 0;
-      if (waitid(P_PID, child, &info, WSTOPPED | WNOHANG) != 0 || info.si_pid == 0) continue;
-      killpg(child, SIGTERM);
-      kill(child, SIGCONT);
+void WatchRunningCommands() {
+   auto const& commands = Table().commands;
+   for (auto next = commands.begin(); next != commands.end();) {
+      pid_t const child = next++->first;
+      siginfo_t info = {};
+      if (waitid(P_PID, child, &info, WSTOPPED | WNOHANG) != 0) {
+         if (!IsOurChild(child)) Notify(child, kUnknownStatus);
+      } else if (info.si_pid != 0) {
+         // Nobody would ever continue it.
+         killpg(child, SIGTERM);
+         kill(child, SIGCONT);
+      }
    }
 }
 
@@ -107,7 +112,7 @@ void UpdateCmdObject() {
       Notify(child, status);
    }
    if (child < 0 && errno != ECHILD) ++counters.reapFailed;
-   EndStoppedCommands();
+   WatchRunningCommands();
    Table().Broadcast();
 }
 
@@ -176,8 +181,10 @@ void ReaperMgr::SetMapEntry(SysCommandPosix* command) {
    Guard guard(Table());
    // A status on file is this child's own, or that of an earlier process with the same id.
    auto const orphan = Table().orphans.extract(child);
-   if (orphan && !IsOurChild(child)) return command->SetStatus(orphan.mapped());
-   Table().commands[child] = command;
+   if (IsOurChild(child))
+      Table().commands[child] = command;
+   else
+      command->SetStatus(orphan ? orphan.mapped() : kUnknownStatus);
 }
 
 void ReaperMgr::RemoveMapEntry(SysCommandPosix* command) {

@@ -108,7 +108,10 @@ bool SysCommandPosix::Invoke(bool mergeOutput) {
    Pipes previous;  // somebody else may still read them
    Guard guard(*this);
    std::string error = FindObstacle();
-   if (error.empty()) error = Start(mergeOutput, previous);
+   if (error.empty()) {
+      SwapPipes(previous);
+      error = Start(mergeOutput);
+   }
    SetLastError(error.empty() ? sNoError : error);
    return error.empty();
 }
@@ -130,14 +133,13 @@ std::string SysCommandPosix::FindObstacle() const {
 }
 
 // Returns the error, or an empty text.
-std::string SysCommandPosix::Start(bool mergeOutput, Pipes& previous) {
+std::string SysCommandPosix::Start(bool mergeOutput) {
    if (!ReaperMgr::InitializeReaper()) {
       _procState = SC_FAILED;
       TAVRIK_LOG(_log, error, "%1", ReaperMgr::GetLastError());
       return "InitialzeReaper:" + ReaperMgr::GetLastError();
    }
 
-   SwapPipes(previous);
    Pipes pipes;
    Descriptor childEnds[3];
    for (int i = SC_STDIN; i <= (mergeOutput ? SC_STDOUT : SC_STDERR); ++i) {
@@ -152,18 +154,8 @@ std::string SysCommandPosix::Start(bool mergeOutput, Pipes& previous) {
       ownEnd.Release();
    }
 
-   std::vector<char*> arguments = PointersTo(_arguments);
-   arguments.insert(arguments.begin(), _command.data());
-   std::vector<char*> const environment = PointersTo(_environment);
-   ReaperMgr::Forks();
-   pid_t const child =
-      StartChild({.path = _command.c_str(),
-                  .arguments = arguments.data(),
-                  .environment = environment.data(),
-                  .directory = _workingDir == sDefaultWorkingDir ? nullptr : _workingDir.c_str(),
-                  .descriptors = {childEnds[SC_STDIN].Get(), childEnds[SC_STDOUT].Get(),
-                                  childEnds[mergeOutput ? SC_STDOUT : SC_STDERR].Get()},
-                  .ownGroup = true});
+   pid_t const child = Launch({childEnds[SC_STDIN].Get(), childEnds[SC_STDOUT].Get(),
+                               childEnds[mergeOutput ? SC_STDOUT : SC_STDERR].Get()});
    if (child == -1) {
       std::string const reason = GetErrorMessage(errno);
       _procState = SC_FAILED;
@@ -183,6 +175,20 @@ std::string SysCommandPosix::Start(bool mergeOutput, Pipes& previous) {
    _procState = SC_RUNNING;
    ReaperMgr::SetMapEntry(this);
    return {};
+}
+
+pid_t SysCommandPosix::Launch(std::array<int, 3> const& descriptors) {
+   std::vector<char*> arguments = PointersTo(_arguments);
+   arguments.insert(arguments.begin(), _command.data());
+   std::vector<char*> const environment = PointersTo(_environment);
+   ReaperMgr::Forks();
+   return StartChild(
+      {.path = _command.c_str(),
+       .arguments = arguments.data(),
+       .environment = environment.data(),
+       .directory = _workingDir == sDefaultWorkingDir ? nullptr : _workingDir.c_str(),
+       .descriptors = descriptors,
+       .ownGroup = true});
 }
 
 bool SysCommandPosix::WaitForExit(int seconds) {

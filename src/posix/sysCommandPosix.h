@@ -42,7 +42,8 @@ private:
    using Pipes = std::array<Ref<Pipe>, 3>;
 
    std::string FindObstacle() const;
-   std::string Start(bool mergeOutput, Pipes& previous);
+   std::string Start(bool mergeOutput);
+   pid_t Launch(std::array<int, 3> const& descriptors);
    // Null when there is none.
    Ref<Pipe> GetPipe(CommandStream stream) const;
    void SwapPipes(Pipes& pipes);

@@ -14,6 +14,12 @@ namespace Tavrik::System {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr auto kLongestWait = 30s;  // each fork copies the sanitizer's tables
+#else
+constexpr auto kLongestWait = 1s;
+#endif
+
 // A lost wake-up shows as a wait that lasts until the next child ends, or for ever.
 TEST(SoakSysCommand, NoExitIsMissed) {
    ScopedPool pool;
@@ -38,7 +44,7 @@ TEST(SoakSysCommand, NoExitIsMissed) {
       });
    for (std::thread& thread : threads) thread.join();
    RecordProperty("longest_ms", std::to_string(longest.load() / 1ms));
-   EXPECT_LT(longest.load(), 1s);
+   EXPECT_LT(longest.load(), kLongestWait);
    siginfo_t info;
    EXPECT_EQ(waitid(P_ALL, 0, &info, WEXITED | WNOHANG | WNOWAIT), -1) << "a zombie";
    EXPECT_LE(CountDescriptors(), descriptors);
@@ -49,14 +55,15 @@ TEST(SoakSysCommand, StopsWheneverThePoolDoes) {
    for (int run = 0; run < 200; ++run) {
       pid_t const child = fork();
       if (child == 0) {
+         auto countThreads = [] { return std::filesystem::hard_link_count("/proc/self/task"); };
+         std::thread([] {}).join();  // with the first one a sanitizer starts its own
+         auto const before = countThreads();
          ScopedPool pool;
          ReaperMgr::InitializeReaper();
          if (run % 2) RunToEnd(*MakeShell("true"));
          pool.End();
          auto const start = Clock::now();
-         while (std::filesystem::hard_link_count("/proc/self/task") > 3 &&
-                Clock::now() - start < 5s)
-            std::this_thread::yield();
+         while (countThreads() > before && Clock::now() - start < 5s) std::this_thread::yield();
          _exit(testing::Test::HasFailure() || Clock::now() - start >= 5s);
       }
       int status;

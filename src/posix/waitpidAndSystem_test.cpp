@@ -94,6 +94,17 @@ TEST_F(Waitpid, LeavesACommandItsChild) {
    waiter.join();
 }
 
+// wait() is not replaced. Whoever of the two is faster, the command ends.
+TEST_F(Waitpid, OthersMayCollectACommandsChild) {
+   ScopedPool pool;
+   for (int run = 0; run < 20; ++run) {
+      Ref<SysCommand> command = MakeShell("true");
+      ASSERT_TRUE(command->Invoke(false));
+      wait(nullptr);
+      EXPECT_TRUE(command->WaitForExit(60)) << command->GetLastError();
+   }
+}
+
 // The kernel uses ids again. What became of the earlier process must not end a wait for this one.
 TEST_F(Waitpid, KnowsAChildFromAnEarlierOneWithTheSameId) {
    ScopedPool pool;
