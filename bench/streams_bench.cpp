@@ -1,5 +1,5 @@
-// Round trips over loopback TCP: a bare epoll loop beside streams on the thread pool. Every client
-// waits for its answer before it sends again, so a connection's latency is its share of the time.
+// Loopback TCP: a bare epoll loop beside streams on the thread pool. Every client waits for its
+// answer before it goes on, so a connection's latency is its share of the time.
 
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
@@ -7,8 +7,10 @@
 
 #include <array>
 #include <chrono>
+#include <ctime>
 #include <memory>
 #include <mutex>
+#include <set>
 
 #include <tavrik/system/tcpSocket.h>
 
@@ -57,19 +59,25 @@ private:
          for (int i = 0; i < count; i++) {
             int const fd = events[i].data.fd;
             if (fd == _listener) {
-               _connections.push_back(accept4(fd, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-               Add(_connections.back());
+               int const accepted = accept4(fd, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+               _connections.insert(accepted);
+               Add(accepted);
                continue;
             }
             ssize_t const length = read(fd, buffer.data(), buffer.size());
-            if (length > 0 && write(fd, buffer.data(), length) != length) abort();
+            if (length > 0) {
+               if (write(fd, buffer.data(), length) != length) abort();
+            } else {
+               _connections.erase(fd);
+               close(fd);
+            }
          }
       }
    }
 
    int const _listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
    int const _epoll = epoll_create1(EPOLL_CLOEXEC);
-   std::vector<int> _connections;
+   std::set<int> _connections;
    std::atomic<bool> _stop = false;
    std::thread _thread;
 };
@@ -100,7 +108,7 @@ struct SyncAnswer {
          if (error) return;
          Buffer buffer;
          int const length = stream->Read(buffer.data(), buffer.size());
-         if (!length) return;
+         if (!length) return stream->Close();
          stream->Write(buffer.data(), length);
          Start();
       });
@@ -189,5 +197,47 @@ void Loads(benchmark::internal::Benchmark* benchmark) {
 BENCHMARK(RoundTrips<EpollLoop>)->Apply(Loads);
 BENCHMARK(RoundTrips<Streams<AsyncEcho>>)->Apply(Loads);
 BENCHMARK(RoundTrips<Streams<SyncAnswer>>)->Apply(Loads);
+
+double GetSeconds(clockid_t clock) {
+   timespec time;
+   clock_gettime(clock, &time);
+   return time.tv_sec + time.tv_nsec / 1e9;
+}
+
+// One connection for each request. `server_us` is the processor time that it costs the server.
+template <class Server>
+void Requests(benchmark::State& state) {
+   AllowManyConnections();
+   Server server;
+   std::atomic<bool> stop = false;
+   std::atomic<int64_t> answers = 0;
+   std::atomic<double> clientSeconds = 0;
+   double const begin = GetSeconds(CLOCK_PROCESS_CPUTIME_ID);
+   std::vector<std::thread> clients;
+   for (int i = 0; i < state.range(0); i++)
+      clients.emplace_back([&] {
+         char message[100] = {};
+         while (!stop) {
+            int const fd = Connect(server.port, 1)[0];
+            if (write(fd, message, sizeof(message)) < 0 || read(fd, message, sizeof(message)) < 0)
+               abort();
+            close(fd);
+            answers.fetch_add(1, std::memory_order_relaxed);
+         }
+         clientSeconds += GetSeconds(CLOCK_THREAD_CPUTIME_ID);
+      });
+   for (auto _ : state) std::this_thread::sleep_for(std::chrono::seconds(1));
+   state.SetItemsProcessed(answers);
+   stop = true;
+   for (auto& client : clients) client.join();
+   double const seconds = GetSeconds(CLOCK_PROCESS_CPUTIME_ID) - begin - clientSeconds;
+   state.counters["server_us"] = seconds / answers * 1e6;
+}
+
+void ClientCounts(benchmark::internal::Benchmark* benchmark) {
+   benchmark->ArgName("clients")->Arg(1)->Arg(8)->Arg(64)->Iterations(2)->UseRealTime();
+}
+BENCHMARK(Requests<EpollLoop>)->Apply(ClientCounts);
+BENCHMARK(Requests<Streams<SyncAnswer>>)->Apply(ClientCounts);
 
 }

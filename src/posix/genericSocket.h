@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -70,7 +71,7 @@ protected:
    // The descriptor of a connected stream; else NotInitializedException.
    std::shared_ptr<SharedDescriptor> CheckHandle() const;
 
-   bool _isConnected = false;  // stays true after Close
+   std::atomic<bool> _isConnected = false;  // stays true after Close
 
 private:
    class SyncOperation;

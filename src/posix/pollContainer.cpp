@@ -70,7 +70,7 @@ bool PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
    // ready.
    bool done = worker->TryIo();
    int error = done ? 0 : Watch(EPOLL_CTL_MOD, registration);
-   if (error == ENOENT) {
+   if (error == ENOENT) {  // the descriptor is new here
       done = worker->TryFirstIo();
       error = done ? 0 : Watch(EPOLL_CTL_ADD, registration);
    }

@@ -51,12 +51,13 @@ void SystemFactoryImpl::CreateTCPClientSocket(Ref<TCPClientSocket>& out) {
 void SystemFactoryImpl::CreateTCPServerSocket(Ref<TCPServerSocket>& out) {
    FactoryParts::MakeTCPServerSocket(out);
 }
-void SystemFactoryImpl::CreateNamedPipeClientStream(std::string const&, bool,
-                                                    Ref<NamedPipeClientStream>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateNamedPipeClientStream(std::string const& path, bool flag,
+                                                    Ref<NamedPipeClientStream>& out) {
+   FactoryParts::MakeNamedPipeClientStream(path, flag, out);
 }
-void SystemFactoryImpl::CreateNamedPipeServer(std::string const&, int, Ref<NamedPipeServer>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateNamedPipeServer(std::string const& path, int flags,
+                                              Ref<NamedPipeServer>& out) {
+   FactoryParts::MakeNamedPipeServer(path, flags, out);
 }
 void SystemFactoryImpl::CreateFileRoller(std::string const&, std::string const&, std::string const&,
                                          std::string const&, int, unsigned, Ref<FileRoller>&) {

@@ -73,6 +73,9 @@ TEST(SoakTCPServerSocket, ClosingEndsAnAcceptOnce) {
 
 // Too many clients must neither fill the log nor stop the service for longer than they stay.
 TEST(SoakTCPServerSocket, SurvivesAShortageOfDescriptors) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "the sanitizer takes an object for a broken one when it gets no descriptor";
+#endif
    constexpr int Clients = 200;
    constexpr int64_t Second = 1000000;
    ScopedPool pool;

@@ -6,7 +6,8 @@
 
 namespace Tavrik::System {
 
-// Listens on one socket per address family, IPv4 and IPv6.
+// Listens on one socket per address family, IPv4 and IPv6. Whoever accepts has to be enlisted in a
+// thread pool.
 class TAVRIK_API TCPServerSocket : public virtual ServerSocket {
 public:
    // The host is a numeric address, "localhost", or empty for every address of this machine. Allowed
