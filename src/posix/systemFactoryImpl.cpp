@@ -69,8 +69,8 @@ void SystemFactoryImpl::CreateRolloverLogWriter(std::string const& directory,
                                                 int files, bool compress, Ref<Writer>& out) {
    FactoryParts::MakeRolloverLogWriter(directory, name, maxBytes, files, compress, out);
 }
-void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>& out) {
+   FactoryParts::MakeSysCommand(out);
 }
 void SystemFactoryImpl::GetFile(std::string const& path, Ref<File>& out) {
    FactoryParts::MakeFile(path, out);

@@ -22,6 +22,7 @@ void MakeFile(std::string const& path, Ref<File>& out);
 void MakeTempDir(Ref<File>& out);
 void MakeFileHandle(std::string const& path, Ref<FileHandle>& out);
 void MakeSharedLibrary(std::string const& path, Ref<SharedLibrary>& out);
+void MakeSysCommand(Ref<SysCommand>& out);
 void MakeTCPClientSocket(Ref<TCPClientSocket>& out);
 void MakeTCPServerSocket(Ref<TCPServerSocket>& out);
 void MakeNamedPipeClientStream(std::string const& path, bool flag, Ref<NamedPipeClientStream>& out);
