@@ -83,7 +83,7 @@ void TCPClientSocketPosix::Connect(std::string const& host, int port) {
    ResolveIPAddress(host, port, addresses);
    Guard guard(*this);
    CheckConnectStart();
-   ThreadPoolPosix::GetThreadPoolPosix();
+   ThreadPoolPosix::GetThreadPoolPosix();  // refuses threads without one
    ConnectStart(addresses, {});
    _state = STATE_SYNC_CONNECT;
    int error;

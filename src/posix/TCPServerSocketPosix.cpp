@@ -104,7 +104,7 @@ void TCPServerSocketPosix::CreateAcceptedStream(Socket& accepted, Ref<Stream>& o
 
 void TCPServerSocketPosix::CheckAcceptStart() const {
    GenericServerSocketPosix::CheckAcceptStart();
-   ThreadPoolPosix::GetThreadPoolPosix();
+   ThreadPoolPosix::GetThreadPoolPosix();  // refuses threads without one
 }
 
 void TCPServerSocketPosix::CloseNoLock() {

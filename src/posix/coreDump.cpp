@@ -49,8 +49,10 @@ void GenerateCoreDump() {
       return;
    }
    LogBacktrace(logger.Get());
-   while (waitpid(child, nullptr, 0) < 0) {
+   // Not waitpid(), which is the library's own and takes a lock that this thread may hold.
+   while (wait4(child, nullptr, 0, nullptr) < 0) {
       if (errno == EINTR) continue;
+      if (errno == ECHILD) return;  // the reaper was faster
       std::string const text = "Failed to wait: " + std::to_string(errno);
       TAVRIK_LOG(logger, error, text.c_str());
       return;

@@ -179,8 +179,8 @@ int FindAddresses(char const* host, int port, int flags, Ref<IpAddresses>& out) 
    hints.ai_socktype = SOCK_STREAM;
    if (int const error = getaddrinfo(host, service.c_str(), &hints, &list)) return error;
    out = MakeRef<IpAddresses>(list);
-   TAVRIK_LOG(GetTCPLog(), trivia, "getaddrinfo(%1, %2, &hints, &result) returns %3", host,
-              service, out);
+   TAVRIK_LOG(GetTCPLog(), trivia, "getaddrinfo(%1, %2, &hints, &result) returns %3", host, service,
+              out);
    return 0;
 }
 

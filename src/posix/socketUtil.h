@@ -38,6 +38,7 @@ struct Socket {
       closeFn = {};
       return std::exchange(fd, -1);
    }
+
    int fd = -1;
    Functor<void, int> closeFn;
 };

@@ -59,31 +59,33 @@ void SystemFactoryImpl::CreateNamedPipeServer(std::string const& path, int flags
                                               Ref<NamedPipeServer>& out) {
    FactoryParts::MakeNamedPipeServer(path, flags, out);
 }
-void SystemFactoryImpl::CreateFileRoller(std::string const&, std::string const&, std::string const&,
-                                         std::string const&, int, unsigned, Ref<FileRoller>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateFileRoller(std::string const& directory, std::string const& prefix,
+                                         std::string const& separator, std::string const& suffix,
+                                         int maxFiles, unsigned flags, Ref<FileRoller>& out) {
+   FactoryParts::MakeFileRoller(directory, prefix, separator, suffix, maxFiles, flags, out);
 }
-void SystemFactoryImpl::CreateRolloverLogWriter(std::string const&, std::string const&, int64_t,
-                                                int, bool, Ref<Writer>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateRolloverLogWriter(std::string const& directory,
+                                                std::string const& name, int64_t maxBytes,
+                                                int files, bool compress, Ref<Writer>& out) {
+   FactoryParts::MakeRolloverLogWriter(directory, name, maxBytes, files, compress, out);
 }
-void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateSysCommand(Ref<SysCommand>& out) {
+   FactoryParts::MakeSysCommand(out);
 }
-void SystemFactoryImpl::GetFile(std::string const&, Ref<File>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::GetFile(std::string const& path, Ref<File>& out) {
+   FactoryParts::MakeFile(path, out);
 }
-void SystemFactoryImpl::GetTempDir(Ref<File>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::GetTempDir(Ref<File>& out) {
+   FactoryParts::MakeTempDir(out);
 }
-void SystemFactoryImpl::GetFileHandle(std::string const&, Ref<FileHandle>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::GetFileHandle(std::string const& path, Ref<FileHandle>& out) {
+   FactoryParts::MakeFileHandle(path, out);
 }
-void SystemFactoryImpl::GetSharedLibrary(std::string const&, Ref<SharedLibrary>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::GetSharedLibrary(std::string const& path, Ref<SharedLibrary>& out) {
+   FactoryParts::MakeSharedLibrary(path, out);
 }
-void SystemFactoryImpl::CreateImpersonator(Ref<Impersonator>&) {
-   throw NotSupportedException();
+void SystemFactoryImpl::CreateImpersonator(Ref<Impersonator>& out) {
+   FactoryParts::MakeImpersonator(out);
 }
 
 }

@@ -8,16 +8,17 @@
 #include <tavrik/system/backtrace.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
+#include <tavrik/system/resourceChecker.h>
 #include <tavrik/system/systemFactory.h>
 
 #include "main/logger/defaultLogger.h"
 #include "posix/ReaperMgr.h"
 #include "posix/descriptor.h"
+#include "posix/impersonatorPosix.h"
 #include "posix/tcpLog.h"
 #include "posix/threadPosix.h"
 #include "system/factoryParts.h"
 #include "system/perThread.h"
-#include "system/resourceChecker.h"
 
 namespace Tavrik::System {
 
@@ -52,6 +53,7 @@ ThreadPoolPosix::ThreadPoolPosix(Service::Config::View* config)
 void ThreadPoolPosix::Start() {
    ReaperMgr::BlockSigChild();
    IgnoreBrokenPipes();
+   ImpersonatorPosix::PrepareEnvironment();
    HandleWriter::_stressPartialWrites = _settings.stressPartialWrites;
    if (_settings.maxFdsPerThread > 0) {
       Ref<ResourceChecker> checker;

@@ -12,7 +12,7 @@
 #include <tavrik/lib/log.h>
 
 #include "lib/misc/heapText.h"
-#include "lib/user/userDatabase.h"
+#include "lib/misc/userDatabase.h"
 
 using Tavrik::Lib::HeapText;
 using Tavrik::Lib::NewText;

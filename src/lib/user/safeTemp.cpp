@@ -12,7 +12,7 @@
 #include <tavrik/lib/util.h>
 
 #include "lib/misc/heapText.h"
-#include "lib/user/userDatabase.h"
+#include "lib/misc/userDatabase.h"
 
 using namespace Tavrik::Lib;
 

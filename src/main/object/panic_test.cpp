@@ -10,6 +10,7 @@
 #include <tavrik/service/logWriter.h>
 
 #include "main/service/installedApp.h"
+#include "main/service/testApp.h"
 
 namespace Tavrik {
 namespace {
@@ -34,15 +35,11 @@ void Show(std::string const& lines) {
    write(STDERR_FILENO, lines.data(), lines.size());
 }
 
-class LoggingApp : public ObjectImpl, public virtual Service::App {
+class LoggingApp : public Service::TestApp {
 public:
    LoggingApp() {
-      Service::CreateLogger(MakeRef<CallingWriter>(Show).Get(), "App", nullptr, _logger);
+      Service::CreateLogger(MakeRef<CallingWriter>(Show).Get(), "App", nullptr, logger);
    }
-   Service::Logger* GetAppLogger() override { return _logger.Get(); }
-
-private:
-   Ref<Service::Logger> _logger;
 };
 
 [[noreturn]] void Fail() {

@@ -54,6 +54,9 @@ public:
    }
    static void ParseShellCommandInt(std::string const& command, std::vector<std::string>& words);
 
+   // A new random UUID: 32 lower-case hexadecimal digits in the form 8-4-4-4-12.
+   static std::string GenerateUuid();
+
    // The caller releases the copy with delete[].
    static char* CloneCString(char const* text);
 };

@@ -2,7 +2,10 @@
 
 #include <pwd.h>
 
+#include <string>
+
 #include <tavrik/object.h>
+#include <tavrik/ref.h>
 
 namespace Tavrik::System {
 
@@ -12,5 +15,11 @@ public:
    // The user's entry in the user database, valid as long as the token.
    virtual passwd const* GetToken() = 0;
 };
+
+// Asks the host whether the password is the user's, and may take seconds over it. `token` becomes
+// the user's, or empty when the host refuses or can't tell. Throws NotInitializedException without
+// a configured application. Any thread; one check runs at a time.
+TAVRIK_API void AuthenticateUser(std::string const& userName, char const* password,
+                                 Ref<AuthTokenHelper>& token);
 
 }

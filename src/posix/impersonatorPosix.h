@@ -1,0 +1,19 @@
+#pragma once
+
+#include <tavrik/system/impersonator.h>
+
+namespace Tavrik::System {
+
+class ImpersonatorPosix : public ObjectImpl, public virtual Impersonator {
+public:
+   bool Impersonate(std::string const& userName, AuthTokenHelper* token) override;
+   bool RevertToSelf() override;
+   std::string GetCurrentUserName() override;
+
+   // To be called before there are threads. Gives the superuser's process the variables that name
+   // its user, where they are missing: a new name can move the environment while others read it, a
+   // new value can't.
+   static void PrepareEnvironment();
+};
+
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <tavrik/object.h>
+#include <tavrik/ref.h>
+#include <tavrik/writer.h>
+
+namespace Tavrik::System {
+
+// What the names of rolling log files end with.
+extern TAVRIK_API char const* const sLogExtension;
+// The characters that no part of a rolled file's name may hold, as a bracket expression.
+extern TAVRIK_API char const* const sMetachar;
+
+// Hands out numbered files of one directory, "agent-12.log", one after another, and keeps the
+// newest of them: made by SystemFactory::CreateFileRoller for `maxFiles` files, -1 for all. One
+// thread at a time. After a failure the next call tries the same number again.
+class TAVRIK_API FileRoller : public virtual Object {
+public:
+   enum Flags : unsigned {
+      Compress = 1,  // the older files, to "agent-11.log.gz" and so on
+      Link = 2,      // "agent.log" leads to the newest file
+   };
+
+   // Opens the next file for writing. The caller closes the descriptor.
+   virtual void Rotate(int& descriptor) = 0;
+   virtual void Rotate(Ref<Writer>& writer) = 0;
+};
+
+}
