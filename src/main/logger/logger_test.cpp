@@ -139,6 +139,21 @@ TEST(Logger, WriterThatLogsComesToAnEnd) {
    EXPECT_EQ(writer->pieces.size(), 6u);
 }
 
+// A writer that gives up may close the very logger whose line it is writing.
+TEST(Logger, WriterMayCloseItsLogger) {
+   auto first = MakeRef<PieceWriter>(), second = MakeRef<PieceWriter>();
+   RefVector<LogWriter> writers(2);
+   CreateLogWriter("info", first.Get(), "continue", writers[0]);
+   CreateLogWriter("info", second.Get(), "continue", writers[1]);
+   Ref<Logger> logger;
+   CreateLogger(writers, "Test", nullptr, logger);
+   writers.clear();
+   first->onWrite = [&] { logger->Close(); };
+   LogInternal(logger.Get(), Logger::info, "last");
+   EXPECT_EQ(first->pieces.size(), 1u);
+   EXPECT_EQ(second->pieces.size(), 0u);
+}
+
 TEST(Logger, LinesOfManyThreadsAreWhole) {
    constexpr int kThreads = 8, kLines = 2000;
    CapturedLog log;
