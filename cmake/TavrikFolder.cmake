@@ -10,6 +10,7 @@
 set(TAVRIK_CORE main system posix lib/string lib/misc)
 set(TAVRIK_PRIVATE_HEADERS ${PROJECT_BINARY_DIR}/private)
 set_property(GLOBAL PROPERTY TAVRIK_FOLDERS "")
+configure_file(cmake/TestLabels.cmake.in TestLabels.cmake @ONLY)
 
 # Makes `folder`'s headers, and no others, reachable through one include directory.
 function(tavrik_private_include folder result)
@@ -63,6 +64,6 @@ function(tavrik_folder folder)
                            TEST_PREFIX ${folder}/ TEST_LIST TAVRIK_CASES NO_PRETTY_VALUES
                            PROPERTIES TIMEOUT 120)
       set_property(DIRECTORY APPEND PROPERTY
-                   TEST_INCLUDE_FILES ${PROJECT_SOURCE_DIR}/cmake/TestLabels.cmake)
+                   TEST_INCLUDE_FILES ${PROJECT_BINARY_DIR}/TestLabels.cmake)
    endif()
 endfunction()
