@@ -139,8 +139,8 @@ TEST(Logger, WriterThatLogsComesToAnEnd) {
    EXPECT_EQ(writer->pieces.size(), 6u);
 }
 
-// A writer that gives up may close the very logger whose line it is writing.
-TEST(Logger, WriterMayCloseItsLogger) {
+// A writer that gives up may put another default logger in the place of its own, which ends there.
+TEST(Logger, WriterMayEndItsLogger) {
    auto first = MakeRef<PieceWriter>(), second = MakeRef<PieceWriter>();
    RefVector<LogWriter> writers(2);
    CreateLogWriter("info", first.Get(), "continue", writers[0]);
@@ -148,8 +148,11 @@ TEST(Logger, WriterMayCloseItsLogger) {
    Ref<Logger> logger;
    CreateLogger(writers, "Test", nullptr, logger);
    writers.clear();
-   first->onWrite = [&] { logger->Close(); };
-   LogInternal(logger.Get(), Logger::info, "last");
+   SetDefaultLogger(logger.Get());
+   logger.Reset();
+
+   first->onWrite = [] { SetDefaultLogger(CapturedLog().logger.Get()); };
+   TAVRIK_LOG(GetDefaultLogger(), info, "last");
    EXPECT_EQ(first->pieces.size(), 1u);
    EXPECT_EQ(second->pieces.size(), 0u);
 }
