@@ -333,6 +333,44 @@ TEST(PollContainer, IsFullWithAllButOneEntry) {
    container->Close();
 }
 
+// Between taking its place and being watched, a registration tries its I/O without the lock.
+TEST(PollContainer, ARegistrationUnderWayKeepsItsPlace) {
+   struct Meddler : Poller {
+      explicit Meddler(int fd) : Poller(fd, {}) {}
+      bool TryIo() override {
+         meddle();
+         return false;
+      }
+      std::function<void()> meddle;
+   };
+   SocketPair pair;
+   Ref<PollContainer> const container(new PollContainer);
+   Ref<Meddler> const worker(new Meddler(pair.ends[0]));
+   worker->meddle = [&] {
+      Ref<IoWorker> const second(new Poller(pair.ends[0], {}));
+      EXPECT_THROW(container->AddIoWorker(second, container->MakeNumber()), AlreadyExistsException);
+   };
+   container->AddIoWorker(worker, container->MakeNumber());
+   EXPECT_EQ(write(pair.ends[1], "x", 1), 1);
+   RefVector<Worker> finished;
+   while (finished.empty()) container->DoPoll(finished);
+   EXPECT_EQ(finished.front().Get(), worker.Get());
+}
+
+// A file is ready at once, but the poll thread may not have come to it yet. Whoever has cancelled
+// closes it and frees the buffer.
+TEST(PollContainer, WhatIsReadyCanBeCancelledUntilItIsProcessed) {
+   Descriptor const file(open("/proc/self/stat", O_RDONLY | O_CLOEXEC));
+   Ref<PollContainer> const container(new PollContainer);
+   int64_t const number = container->MakeNumber();
+   Ref<IoWorker> const worker(new Poller(file.Get(), {}));
+   container->AddIoWorker(worker, number);
+   EXPECT_EQ(container->RemoveIoWorker(file.Get(), POLLIN, number).Get(), worker.Get());
+   RefVector<Worker> finished;
+   container->DoPoll(finished);
+   EXPECT_TRUE(finished.empty());
+}
+
 // Whatever nobody will complete any more holds streams, their descriptors and the pool itself.
 TEST(ThreadPool, ShutdownLetsGoOfAllThatIsPending) {
    auto witness = std::make_shared<int>();
