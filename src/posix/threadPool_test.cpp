@@ -218,6 +218,10 @@ TEST(ThreadPool, WritesToNobodyFail) {
    pool->RegisterWriteHandle(pipe[1], toPipe.GetCompletion(), "hello", 5, handle);
    EXPECT_EQ(toPipe.Get(), GetErrorMessage(EPIPE));
    close(pipe[1]);
+
+   IoResult toClosed;
+   pool->RegisterWriteHandle(pipe[1], toClosed.GetCompletion(), "hello", 5, handle);
+   EXPECT_EQ(toClosed.Get(), "Operation was canceled");
 }
 
 // The socket's buffer takes a part at a time. The descriptor is in blocking mode, as a synchronous
