@@ -9,6 +9,9 @@
 extern "C" {
 
 enum MsgType { MsgInfo = 1, MsgWarning = 2, MsgError = 3, MsgConfigEditor = 4, MsgHomePage = 8 };
+// The title of each type, a message id string; null where there is no such type.
+extern TAVRIK_API char const* const Msg_Severities[9];
+
 enum MsgHintResult { MsgHintOK = 0, MsgHintCancel = 1, MsgHintNotShown = 2 };
 
 // How messages reach the user. Null entries: the last three only.
