@@ -50,7 +50,8 @@ TAVRIK_API char* Msg_FormatFloat(double value, unsigned precision);
 // 0 when the answer is the button's English text, whatever its case.
 TAVRIK_API int Msg_CompareAnswer(char const* const* buttons, int index, char const* answer);
 
-// A function that fails appends its reason; a caller higher up shows, fetches or drops it.
+// A function that fails appends its reason; a caller higher up shows, fetches or drops it. Where
+// nobody does, the oldest messages go after some 64 KiB.
 TAVRIK_API void Msg_Append(char const* idString, ...) TAVRIK_PRINTF(1, 2);
 TAVRIK_API Bool Msg_Present();
 // Valid until the pending messages change.
