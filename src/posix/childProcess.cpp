@@ -49,7 +49,8 @@ bool BecomeEffectiveUser() {
    if (UseDescriptors(program.descriptors)) {
       Hostinfo_ResetProcessState(nullptr, 0);
       if (BecomeEffectiveUser() && (!program.directory || chdir(program.directory) == 0))
-         execve(program.path, program.arguments, program.environment);
+         (program.findInPath ? execvpe : execve)(program.path, program.arguments,
+                                                 program.environment);
    }
    _exit(127);
 }

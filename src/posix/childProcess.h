@@ -11,7 +11,8 @@ namespace Tavrik::System {
 // What a child process runs, and with what.
 struct ChildProgram {
    char const* path;
-   char* const* arguments;  // the program's name first; a null ends them
+   bool findInPath = false;  // also look for it where PATH says
+   char* const* arguments;   // the program's name first; a null ends them
    char* const* environment;
    char const* directory = nullptr;  // null: this process's own
    // Become its descriptors 0 to 2; each is above 2. kNone leaves it this process's own one.

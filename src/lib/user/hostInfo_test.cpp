@@ -11,6 +11,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tavrik/lib/id.h>
+
 #include "lib/misc/heapText.h"
 #include "lib/user/cpuTopology.h"
 #include "lib/user/memorySize.h"
@@ -90,6 +92,17 @@ TEST(HostProcess, ProgramsStartWithAFreshState) {
    EXPECT_EQ(WTERMSIG(run("sh", "kill -TERM $$")), SIGTERM);
    EXPECT_EQ(WEXITSTATUS(run("no-such-program", "")), 127);
    EXPECT_EQ(Hostinfo_Execute(nullptr, nullptr, true), 1);
+}
+
+// A shell goes back to the real user, which is root while a thread acts for somebody else.
+TEST(HostProcess, ProgramsRunAsTheUserThatTheThreadActsAs) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   std::thread([] {
+      ASSERT_EQ(Id_SetRESUid(-1, 1000, -1), 0);
+      char shell[] = "sh", option[] = "-c", script[] = "test $(id -ru) = 1000";
+      char* const arguments[] = {shell, option, script, nullptr};
+      EXPECT_EQ(Hostinfo_Execute(shell, arguments, true), 0);
+   }).join();
 }
 
 TEST(HostProcess, KeptDescriptorsStayOpen) {
