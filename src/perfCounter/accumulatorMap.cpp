@@ -61,10 +61,9 @@ void PublishedAccumulatorMap::Remove(std::string const& key) {
 void PublishedAccumulatorMap::Clear() {
    WarningLog warnings;
    decltype(_accumulators) removed;
-   {
-      System::Guard guard(_lock);
-      removed.swap(_accumulators);
-   }
+   // Held until all names are free: a key that comes back at once could else not be published.
+   System::Guard guard(_lock);
+   removed.swap(_accumulators);
    for (auto const& [key, accumulator] : removed) {
       try {
          accumulator->Unpublish();

@@ -189,6 +189,25 @@ TEST_F(AccumulatorMapTest, ManyThreads) {
    EXPECT_EQ(log.Lines(), "");
 }
 
+// A key that comes back while it is being cleared must find its counter's name free.
+TEST_F(AccumulatorMapTest, ClearingWhileOthersRecord) {
+   std::atomic<bool> done = false;
+   std::thread worker([&] {
+      while (!done) {
+         TlsScope scope;
+         for (int key = 0; key < 50; ++key) Record("Key" + std::to_string(key), 1);
+      }
+   });
+   for (int cleared = 0; cleared < 150;) {
+      if (!GetPublishedAccumulatorMap()->Find("/Key0")) continue;
+      GetPublishedAccumulatorMap()->Clear();
+      ++cleared;
+   }
+   done = true;
+   worker.join();
+   EXPECT_EQ(log.Lines(), "");
+}
+
 TEST(StatsScope, Names) {
    for (char const* valid : {"ThreadPool", "ThreadPool/Pool='io'", "A='x'/B='y'", "A='x"})
       EXPECT_TRUE(ValidateStatsScope(valid)) << valid;

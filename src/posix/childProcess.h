@@ -11,13 +11,13 @@ namespace Tavrik::System {
 // What a child process runs, and with what.
 struct ChildProgram {
    char const* path;
-   bool findInPath = false;  // also look for it where PATH says
-   char* const* arguments;   // the program's name first; a null ends them
+   char* const* arguments;  // the program's name first; a null ends them
    char* const* environment;
    char const* directory = nullptr;  // null: this process's own
    // Become its descriptors 0 to 2; each is above 2. kNone leaves it this process's own one.
    std::array<int, 3> descriptors = {Descriptor::kNone, Descriptor::kNone, Descriptor::kNone};
    bool ownGroup = false;
+   bool searched = false;  // look for a path without a slash in PATH
 };
 
 // Returns the child's id, or -1 with errno set. The child acts as the user that the calling thread

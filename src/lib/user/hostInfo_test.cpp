@@ -94,14 +94,16 @@ TEST(HostProcess, ProgramsStartWithAFreshState) {
    EXPECT_EQ(Hostinfo_Execute(nullptr, nullptr, true), 1);
 }
 
-// A shell goes back to the real user, which is root while a thread acts for somebody else.
+// Else the program could go back to the real user, which is root.
 TEST(HostProcess, ProgramsRunAsTheUserThatTheThreadActsAs) {
    if (geteuid() != 0) GTEST_SKIP() << "needs root";
    std::thread([] {
+      ASSERT_EQ(Id_SetRESGid(-1, 1001, -1), 0);
       ASSERT_EQ(Id_SetRESUid(-1, 1000, -1), 0);
-      char shell[] = "sh", option[] = "-c", script[] = "test $(id -ru) = 1000";
-      char* const arguments[] = {shell, option, script, nullptr};
-      EXPECT_EQ(Hostinfo_Execute(shell, arguments, true), 0);
+      char program[] = "grep", quiet[] = "-Pzq", status[] = "/proc/self/status";
+      char ids[] = "Uid:(\\t1000){4}\\nGid:(\\t1001){4}";
+      char* const arguments[] = {program, quiet, ids, status, nullptr};
+      EXPECT_EQ(Hostinfo_Execute(program, arguments, true), 0);
    }).join();
 }
 

@@ -41,7 +41,7 @@ void Hostinfo_ResetProcessState(int const* keepDescriptors, int count) {
 int Hostinfo_Execute(char const* path, char* const* arguments, Bool wait) {
    if (!path) return 1;
    pid_t const child = Tavrik::System::StartChild(
-      {.path = path, .findInPath = true, .arguments = arguments, .environment = environ});
+      {.path = path, .arguments = arguments, .environment = environ, .searched = true});
    if (child == -1) return -1;
    if (!wait) return 0;
    int status;

@@ -9,6 +9,7 @@
 #include <tavrik/system/thread.h>
 
 #include "main/logger/logLevel.h"
+#include "system/perThread.h"
 
 namespace Tavrik::Service {
 
@@ -55,9 +56,9 @@ static thread_local BufferedWriters* sOfThisThread = nullptr;
 
 BufferedWriters& BufferedWriters::OfThisThread() {
    if (!sOfThisThread) {
-      static System::TlsKey const key = System::ReserveTlsKey();
+      static System::PerThread<BufferedWriters> const slot;
       auto writers = MakeRef<BufferedWriters>();
-      System::GetThisThread()->SetTls(key, writers.Get());
+      slot.Set(writers.Get());
       sOfThisThread = writers.Get();
    }
    return *sOfThisThread;

@@ -48,8 +48,10 @@ void LoggerImpl::Write(std::string const& text) {
 void LoggerImpl::End() {
    BufferedWriters& lines = BufferedWriters::OfThisThread();
    TlsBufferedLogWriter& line = lines.Top();
+   // A writer may end this logger.
+   Ref<LoggerOutput> const output = _output;
    // The line stays open meanwhile: a writer that logs must not reuse it.
-   _output->Write(line.GetLevel(), line.End());
+   output->Write(line.GetLevel(), line.End());
    lines.CloseTop();
 }
 

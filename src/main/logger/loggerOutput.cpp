@@ -8,13 +8,8 @@ using System::Guard;
 
 void LoggerOutput::Write(Logger::LogLevel level, std::string_view lines) {
    Guard guard(_mutex);
-   for (Ref<LogWriter> const& writer : _writers) {
-      try {
-         writer->Write(level, lines.data(), unsigned(lines.size()));
-      } catch (...) {
-         // The other writers still get the line.
-      }
-   }
+   ForEachWriter(
+      [&](LogWriter& writer) { writer.Write(level, lines.data(), unsigned(lines.size())); });
 }
 
 void LoggerOutput::Close() {
@@ -25,11 +20,18 @@ void LoggerOutput::Close() {
 }
 
 void LoggerOutput::CloseNoLock() {
-   for (Ref<LogWriter> const& writer : _writers) {
+   ForEachWriter([](LogWriter& writer) { writer.Close(); });
+}
+
+template <class F>
+void LoggerOutput::ForEachWriter(F const& call) {
+   // A writer may close the logger that called it, and the list is then empty.
+   for (size_t i = 0; i < _writers.size(); ++i) {
+      Ref<LogWriter> const writer = _writers[i];
       try {
-         writer->Close();
+         call(*writer);
       } catch (...) {
-         // The other writers are still closed.
+         // The other writers still have their turn.
       }
    }
 }

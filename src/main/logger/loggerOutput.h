@@ -43,6 +43,8 @@ private:
    };
 
    void CloseNoLock();
+   template <class F>
+   void ForEachWriter(F const& call);
 
    RecursiveMutex _mutex;
    RefVector<LogWriter> _writers;

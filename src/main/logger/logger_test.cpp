@@ -139,6 +139,24 @@ TEST(Logger, WriterThatLogsComesToAnEnd) {
    EXPECT_EQ(writer->pieces.size(), 6u);
 }
 
+// A writer that gives up may put another default logger in the place of its own, which ends there.
+TEST(Logger, WriterMayEndItsLogger) {
+   auto first = MakeRef<PieceWriter>(), second = MakeRef<PieceWriter>();
+   RefVector<LogWriter> writers(2);
+   CreateLogWriter("info", first.Get(), "continue", writers[0]);
+   CreateLogWriter("info", second.Get(), "continue", writers[1]);
+   Ref<Logger> logger;
+   CreateLogger(writers, "Test", nullptr, logger);
+   writers.clear();
+   SetDefaultLogger(logger.Get());
+   logger.Reset();
+
+   first->onWrite = [] { SetDefaultLogger(CapturedLog().logger.Get()); };
+   TAVRIK_LOG(GetDefaultLogger(), info, "last");
+   EXPECT_EQ(first->pieces.size(), 1u);
+   EXPECT_EQ(second->pieces.size(), 0u);
+}
+
 TEST(Logger, LinesOfManyThreadsAreWhole) {
    constexpr int kThreads = 8, kLines = 2000;
    CapturedLog log;
