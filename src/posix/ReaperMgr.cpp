@@ -137,6 +137,9 @@ void UpdateCmdObject() {
 
 // The reaper's thread. It looks before it waits: a child may have ended before there was a handler.
 void ProcessSignals() {
+   // Returns at once: the semaphore starts at 1. The thread sanitizer loses a signal that meets a
+   // thread's first blocking call, so that call comes before there are signals.
+   sem_wait(&childEnded);
    ChangeSigChild(SIG_UNBLOCK);
    while (true) {
       {
@@ -156,7 +159,7 @@ bool ReaperMgr::InitializeReaper() {
    Guard guard(Table());
    if (startedIn == 0 && !stopped) {
       ThreadPool* const pool = GetThreadPool();
-      sem_init(&childEnded, 0, 0);
+      sem_init(&childEnded, 0, 1);
       SetSigHandler(GotSIGCHLD);
       pool->CreateDedicatedThread(ProcessSignals, thread);
       startedIn = getpid();
