@@ -4,12 +4,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
+#include <deque>
 #include <iostream>
 #include <map>
+#include <optional>
 #include <sstream>
 
 #include <tavrik/system/clock.h>
@@ -27,13 +30,26 @@ namespace {
 // Of a child that code outside the library has collected, with wait() for instance: no success.
 constexpr int kUnknownStatus = SIGKILL;
 
+// Nobody ever asks for some, those of popen() for instance.
+constexpr size_t kMostOrphans = 4096;
+
 struct ChildTable : WaitableObjectImpl {
    std::map<pid_t, SysCommandPosix*> commands;  // whose child is running
-   std::map<pid_t, int> orphans;                // final statuses that nobody has taken
+   // Final statuses that nobody has taken, the oldest first.
+   std::deque<std::pair<pid_t, int>> orphans;
 
    bool Has(SysCommandPosix const* command, pid_t child) const {
       auto const found = commands.find(child);
       return found != commands.end() && found->second == command;
+   }
+
+   std::optional<int> TakeOrphan(pid_t child) {
+      auto const found = std::find_if(orphans.begin(), orphans.end(),
+                                      [=](auto const& orphan) { return orphan.first == child; });
+      if (found == orphans.end()) return {};
+      int const status = found->second;
+      orphans.erase(found);
+      return status;
    }
 };
 
@@ -85,7 +101,10 @@ bool IsOurChild(pid_t child) {
 void Notify(pid_t child, int status) {
    auto const registered = Table().commands.extract(child);
    if (registered) return registered.mapped()->SetStatus(status);
-   Table().orphans[child] = status;
+   Table().TakeOrphan(child);
+   auto& orphans = Table().orphans;
+   if (orphans.size() == kMostOrphans) orphans.pop_front();
+   orphans.emplace_back(child, status);
    ++counters.orphans;
 }
 
@@ -118,6 +137,9 @@ void UpdateCmdObject() {
 
 // The reaper's thread. It looks before it waits: a child may have ended before there was a handler.
 void ProcessSignals() {
+   // Returns at once: the semaphore starts at 1. The thread sanitizer loses a signal that meets a
+   // thread's first blocking call, so that call comes before there are signals.
+   sem_wait(&childEnded);
    ChangeSigChild(SIG_UNBLOCK);
    while (true) {
       {
@@ -137,7 +159,7 @@ bool ReaperMgr::InitializeReaper() {
    Guard guard(Table());
    if (startedIn == 0 && !stopped) {
       ThreadPool* const pool = GetThreadPool();
-      sem_init(&childEnded, 0, 0);
+      sem_init(&childEnded, 0, 1);
       SetSigHandler(GotSIGCHLD);
       pool->CreateDedicatedThread(ProcessSignals, thread);
       startedIn = getpid();
@@ -180,11 +202,11 @@ void ReaperMgr::SetMapEntry(SysCommandPosix* command) {
    pid_t const child = command->GetPid();
    Guard guard(Table());
    // A status on file is this child's own, or that of an earlier process with the same id.
-   auto const orphan = Table().orphans.extract(child);
+   auto const orphan = Table().TakeOrphan(child);
    if (IsOurChild(child))
       Table().commands[child] = command;
    else
-      command->SetStatus(orphan ? orphan.mapped() : kUnknownStatus);
+      command->SetStatus(orphan.value_or(kUnknownStatus));
 }
 
 void ReaperMgr::RemoveMapEntry(SysCommandPosix* command) {
@@ -223,9 +245,9 @@ pid_t ReaperMgr::WaitForChild(pid_t child, int* status, int options) {
       }
       pid_t const result = wait4(child, status, options | WNOHANG, nullptr);
       // If there is such a child, a status on file is that of an earlier one.
-      auto const orphan = Table().orphans.extract(child);
+      auto const orphan = Table().TakeOrphan(child);
       if (result != -1 || !orphan) return result;
-      if (status) *status = orphan.mapped();
+      if (status) *status = *orphan;
       return child;
    };
    while (true) {

@@ -48,8 +48,10 @@ bool BecomeEffectiveUser() {
    if (program.ownGroup) setpgid(0, 0);
    if (UseDescriptors(program.descriptors)) {
       Hostinfo_ResetProcessState(nullptr, 0);
-      if (BecomeEffectiveUser() && (!program.directory || chdir(program.directory) == 0))
-         execve(program.path, program.arguments, program.environment);
+      if (BecomeEffectiveUser() && (!program.directory || chdir(program.directory) == 0)) {
+         auto const run = program.searched ? execvpe : execve;
+         run(program.path, program.arguments, program.environment);
+      }
    }
    _exit(127);
 }

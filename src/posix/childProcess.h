@@ -17,6 +17,7 @@ struct ChildProgram {
    // Become its descriptors 0 to 2; each is above 2. kNone leaves it this process's own one.
    std::array<int, 3> descriptors = {Descriptor::kNone, Descriptor::kNone, Descriptor::kNone};
    bool ownGroup = false;
+   bool searched = false;  // look for a path without a slash in PATH
 };
 
 // Returns the child's id, or -1 with errno set. The child acts as the user that the calling thread

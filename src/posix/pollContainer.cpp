@@ -79,7 +79,10 @@ bool PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
       auto const found = Find(worker->_handle, worker->_events, number);
       return found != _fdTable.end() && Remove(found);
    }
-   if (error) HandleUnwatchable(registration, error);
+   if (error)
+      HandleUnwatchable(registration, error);
+   else
+      worker->_isWatched = true;
    return false;
 }
 
@@ -103,7 +106,8 @@ void PollContainer::Insert(Registration const& registration) {
    if (_stopped) throw InvalidStateException("Thread pool shutdown in progress");
    uint32_t const key = KeyOf(registration.worker->_handle, registration.worker->_events);
    if (auto const found = _fdTable.find(key); found != _fdTable.end()) {
-      if (!Watch(EPOLL_CTL_MOD, found->second)) throw AlreadyExistsException();
+      bool const underWay = !found->second.worker->_isWatched;
+      if (underWay || !Watch(EPOLL_CTL_MOD, found->second)) throw AlreadyExistsException();
       // The descriptor was closed while it was registered, and this is a new one with its number.
       Take(found, POLLNVAL);
       SetAlarm();
@@ -130,7 +134,7 @@ Ref<IoWorker> PollContainer::Remove(FdTable::iterator registration) {
 }
 
 void PollContainer::Take(FdTable::iterator registration, int revents) {
-   _ready.push_back({registration->second.worker, revents});
+   _ready.push_back({registration->second, revents});
    Remove(registration);
 }
 
@@ -138,6 +142,14 @@ Ref<IoWorker> PollContainer::RemoveIoWorker(int handle, int events, int64_t numb
    Guard guard(_lock);
    if (auto const found = Find(handle, events, number); found != _fdTable.end())
       return Remove(found);
+   auto const ready = std::find_if(_ready.begin(), _ready.end(), [number](ReadyIo const& io) {
+      return io.registration.number == number;
+   });
+   if (ready != _ready.end()) {
+      Ref<IoWorker> worker = std::move(ready->registration.worker);
+      _ready.erase(ready);
+      return worker;
+   }
    // It may be one of those that the poll thread is working on.
    for (unsigned const pass = _pass; _processing && pass == _pass;) _ioDone->Wait(_lock.Get());
    return {};
@@ -179,30 +191,29 @@ void PollContainer::SetAlarm() {
 
 bool PollContainer::DoPoll(RefVector<Worker>& finished) {
    int const count = WaitForEvents();
-   RefVector<Worker> dueTimers;
+   bool alarm;
    {
       Guard guard(_lock);
       if (_stopped) return false;
-      bool const alarm = TakeEvents(count);
+      alarm = TakeEvents(count);
       finished.reserve(_ready.size());  // nothing fails once they are taken
       _batch.swap(_ready);
-      if (alarm) {
-         TakeDueTimers(dueTimers);
-         SetAlarm();
-      }
       _processing = true;
    }
-   for (ReadyIo const& io : _batch) {
-      io.worker->ProcessIo(io.revents);
-      finished.push_back(io.worker);
+   for (auto const& [registration, revents] : _batch) {
+      registration.worker->ProcessIo(revents);
+      finished.push_back(registration.worker);
    }
    _batch.clear();
-   for (Ref<Worker>& timer : dueTimers) finished.push_back(std::move(timer));
 
    Guard guard(_lock);
    _processing = false;
    _pass++;
    _ioDone->Broadcast();
+   if (alarm) {
+      TakeDueTimers(finished);
+      SetAlarm();
+   }
    return true;
 }
 
@@ -235,11 +246,11 @@ bool PollContainer::TakeEvents(int count) {
    return alarm;
 }
 
-void PollContainer::TakeDueTimers(RefVector<Worker>& due) {
+void PollContainer::TakeDueTimers(RefVector<Worker>& finished) {
    int64_t const now = GetMonotonicTime();
    while (!_timers.empty() && _timers.begin()->first.first <= now) {
       if (Ref<TimedWorker> const& timer = _timers.begin()->second)
-         due.push_back(timer);
+         finished.push_back(timer);
       else
          FindClosedDescriptors();
       _timers.erase(_timers.begin());

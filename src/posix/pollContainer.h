@@ -24,7 +24,7 @@ class PollContainer : public ObjectImpl {
 public:
    // Entries for descriptors; one is the container's own.
    static constexpr int Capacity = 8192;
-   // How long a descriptor may have been closed before its registrations are given up.
+   // So long after a new registration comes the search for descriptors that have been closed.
    static constexpr int64_t CheckInterval = 1000000;
 
    PollContainer();
@@ -60,7 +60,7 @@ private:
    };
    using FdTable = std::unordered_map<uint32_t, Registration>;  // by KeyOf
    struct ReadyIo {
-      Ref<IoWorker> worker;
+      Registration registration;
       int revents;
    };
 
@@ -79,7 +79,7 @@ private:
    void InsertTimer(int64_t dueTime, int64_t number, Ref<TimedWorker> const& worker);
    void SetAlarm();
    bool TakeEvents(int count);
-   void TakeDueTimers(RefVector<Worker>& due);
+   void TakeDueTimers(RefVector<Worker>& finished);
    void FindClosedDescriptors();
 
    // The kernel's sets. That of the writers is a member of the other one.

@@ -1,14 +1,14 @@
 #include <dlfcn.h>
-#include <limits.h>
-#include <unistd.h>
 
 #include <utility>
 
 #include <tavrik/formatter.h>
+#include <tavrik/lib/hostInfo.h>
 #include <tavrik/system/file.h>
 #include <tavrik/system/sharedLibrary.h>
 #include <tavrik/system/systemException.h>
 
+#include "lib/misc/heapText.h"
 #include "system/factoryParts.h"
 
 namespace Tavrik::System {
@@ -16,10 +16,9 @@ namespace Tavrik::System {
 namespace {
 
 std::string RunningProgram() {
-   char path[PATH_MAX - 1];
-   ssize_t const length = readlink("/proc/self/exe", path, sizeof path);
-   if (length < 0) throw SystemException(0, "Readlink on /proc/self/exe failed");
-   return std::string(path, length);
+   Lib::HeapText const path(Hostinfo_GetModulePath());
+   if (!path) throw SystemException(0, "Readlink on /proc/self/exe failed");
+   return path.get();
 }
 
 }

@@ -73,7 +73,8 @@ ssize_t HandleWriter::Transfer() {
 bool HandleWriter::TryIo() {
    if (_bufLen <= 0) return false;
    ssize_t const sent = Send();
-   if (sent < 0 && (errno == EAGAIN || errno == ENOTSOCK)) return false;
+   // What is no socket or has been closed is left to the container.
+   if (sent < 0 && (errno == EAGAIN || errno == ENOTSOCK || errno == EBADF)) return false;
    SetResult(POLLOUT, sent);
    return true;
 }

@@ -77,6 +77,8 @@ public:
 
    int const _handle;
    int const _events;
+   // For the container: whether the kernel has been told of it.
+   std::atomic<bool> _isWatched = false;
 
 protected:
    // ProcessIo, if the descriptor is ready now.

@@ -218,6 +218,10 @@ TEST(ThreadPool, WritesToNobodyFail) {
    pool->RegisterWriteHandle(pipe[1], toPipe.GetCompletion(), "hello", 5, handle);
    EXPECT_EQ(toPipe.Get(), GetErrorMessage(EPIPE));
    close(pipe[1]);
+
+   IoResult toClosed;
+   pool->RegisterWriteHandle(pipe[1], toClosed.GetCompletion(), "hello", 5, handle);
+   EXPECT_EQ(toClosed.Get(), "Operation was canceled");
 }
 
 // The socket's buffer takes a part at a time. The descriptor is in blocking mode, as a synchronous
@@ -331,6 +335,44 @@ TEST(PollContainer, IsFullWithAllButOneEntry) {
    EXPECT_TRUE(container->RemoveIoWorker(copies.back().Get(), POLLIN, last));
    add(new Poller(pair.ends[0], {}));
    container->Close();
+}
+
+// Between taking its place and being watched, a registration tries its I/O without the lock.
+TEST(PollContainer, ARegistrationUnderWayKeepsItsPlace) {
+   struct Meddler : Poller {
+      explicit Meddler(int fd) : Poller(fd, {}) {}
+      bool TryIo() override {
+         meddle();
+         return false;
+      }
+      std::function<void()> meddle;
+   };
+   SocketPair pair;
+   Ref<PollContainer> const container(new PollContainer);
+   Ref<Meddler> const worker(new Meddler(pair.ends[0]));
+   worker->meddle = [&] {
+      Ref<IoWorker> const second(new Poller(pair.ends[0], {}));
+      EXPECT_THROW(container->AddIoWorker(second, container->MakeNumber()), AlreadyExistsException);
+   };
+   container->AddIoWorker(worker, container->MakeNumber());
+   EXPECT_EQ(write(pair.ends[1], "x", 1), 1);
+   RefVector<Worker> finished;
+   while (finished.empty()) container->DoPoll(finished);
+   EXPECT_EQ(finished.front().Get(), worker.Get());
+}
+
+// A file is ready at once, but the poll thread may not have come to it yet. Whoever has cancelled
+// closes it and frees the buffer.
+TEST(PollContainer, WhatIsReadyCanBeCancelledUntilItIsProcessed) {
+   Descriptor const file(open("/proc/self/stat", O_RDONLY | O_CLOEXEC));
+   Ref<PollContainer> const container(new PollContainer);
+   int64_t const number = container->MakeNumber();
+   Ref<IoWorker> const worker(new Poller(file.Get(), {}));
+   container->AddIoWorker(worker, number);
+   EXPECT_EQ(container->RemoveIoWorker(file.Get(), POLLIN, number).Get(), worker.Get());
+   RefVector<Worker> finished;
+   container->DoPoll(finished);
+   EXPECT_TRUE(finished.empty());
 }
 
 // Whatever nobody will complete any more holds streams, their descriptors and the pool itself.

@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <thread>
+#include <vector>
 
 #include "posix/ReaperMgr.h"
 #include "posix/sysCommandPosix.h"
@@ -46,6 +47,8 @@ protected:
 private:
    pid_t (*const _waitpid)(pid_t, int*, int) = FromLibrary(&waitpid, "waitpid");
 };
+
+using SoakWaitpid = Waitpid;
 
 }
 
@@ -129,6 +132,20 @@ TEST_F(Waitpid, KnowsAChildFromAnEarlierOneWithTheSameId) {
    EXPECT_FALSE(command->WaitForExit(0));
    kill(id, SIGKILL);
    EXPECT_EQ(WaitForStatus(*command), "exit code 1");
+}
+
+// A host that never asks, because it uses popen() for instance, must not fill the memory in years.
+TEST_F(SoakWaitpid, ForgetsTheOldestOfManyStatuses) {
+   ScopedPool pool;
+   ASSERT_TRUE(ReaperMgr::InitializeReaper());
+   std::vector<pid_t> children;
+   for (int i = 0; i < 5000; ++i) {
+      children.push_back(fork());
+      if (children.back() == 0) _exit(3);
+   }
+   for (pid_t child : children) AwaitCollection(child);
+   EXPECT_EQ(Wait(children.front()), "ECHILD");
+   EXPECT_EQ(Wait(children.back()), "ended 3");
 }
 
 // Everybody in the process gets it in place of the platform's.

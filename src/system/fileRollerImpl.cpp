@@ -10,6 +10,7 @@
 
 #include <tavrik/finally.h>
 #include <tavrik/formatter.h>
+#include <tavrik/lib/file.h>
 #include <tavrik/stringUtil.h>
 #include <tavrik/system/compressFile.h>
 #include <tavrik/system/file.h>
@@ -28,10 +29,9 @@ namespace {
 
 char constexpr kCompressed[] = ".gz";
 
-Ref<File> FileAt(std::string const& path) {
-   Ref<File> file;
-   GetSystemFactory()->GetFile(path, file);
-   return file;
+// Not File::IsSymLink: a relative path has been followed by then.
+bool IsLink(std::string const& path) {
+   return File_IsSymLink(path.c_str());
 }
 
 bool Remove(std::string const& path) {
@@ -41,7 +41,7 @@ bool Remove(std::string const& path) {
 // The names are easy to guess. Where others may write to the directory, a link planted there would
 // lead the next write to any file.
 void RemoveLink(std::string const& path) {
-   if (FileAt(path)->IsSymLink()) Remove(path);
+   if (IsLink(path)) Remove(path);
 }
 
 void RefuseMetacharacters(std::string const& text) {
@@ -174,8 +174,7 @@ void FileRollerImpl::RollFiles(unsigned current) const {
       std::string const path = _directory + "/" + file.name;
       bool const isOutdated = IsOutOfRange(file.index, current);
       if (!isOutdated && (file.isCompressed || file.index == current)) continue;
-      Ref<File> const entry = FileAt(path);
-      if (entry->IsSymLink() || entry->IsDirectory()) continue;
+      if (IsLink(path) || File_IsDirectory(path.c_str())) continue;
       if (!isOutdated) {
          plain.push_back(path);
       } else if (!Remove(path)) {
@@ -188,7 +187,11 @@ void FileRollerImpl::RollFiles(unsigned current) const {
          CompressFile(path, path + kCompressed);  // a failure leaves the file for the next time
       }
    }
-   if (_flags & Link) FileAt(currentPath)->CreateSymlink(_link, true);
+   if (_flags & Link) {
+      Ref<File> file;
+      GetSystemFactory()->GetFile(currentPath, file);
+      file->CreateSymlink(_link, true);
+   }
 }
 
 bool FileRollerImpl::IsOutOfRange(unsigned index, unsigned current) const {

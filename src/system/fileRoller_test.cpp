@@ -138,23 +138,30 @@ TEST(FileRoller, RefusesWhatItCannotServe) {
 
 // Whoever may write to the directory must not reach files elsewhere through the log.
 TEST(FileRoller, FollowsNoPlantedLinks) {
-   LogDirectory const directory, other;
-   std::string const target = other.Write("target", "precious");
-   auto plant = [&](std::string const& name) {
-      ASSERT_EQ(symlink(target.c_str(), (directory / name).c_str()), 0);
-   };
-   Ref<FileRoller> const roller = MakeRoller(directory.Path(), 2, FileRoller::Compress);
-   plant("agent-1.log");
-   plant("agent-1.log.gz");
-   RotateAndWrite(*roller, "first");
-   plant("agent-1.log.gz");
-   plant("agent-2.log");
-   int descriptor = -1;
-   roller->Rotate(descriptor);
-   EXPECT_EQ(WriteAll(descriptor, "second", 6), 0);
-   close(descriptor);
-   EXPECT_EQ(other.Read("target"), "precious");
-   EXPECT_EQ(directory.Uncompress("agent-1.log.gz"), "first");
+   for (bool isRelative : {false, true}) {
+      SCOPED_TRACE(isRelative);
+      LogDirectory const directory, other;
+      std::string const target = other.Write("target", "precious");
+      auto plant = [&](std::string const& name) {
+         ASSERT_EQ(symlink(target.c_str(), (directory / name).c_str()), 0);
+      };
+      std::string const path =
+         isRelative ? std::filesystem::relative(directory.Path()).string() : directory.Path();
+      Ref<FileRoller> const roller = MakeRoller(path, 3, FileRoller::Compress);
+      plant("agent-1.log");
+      plant("agent-1.log.gz");
+      RotateAndWrite(*roller, "first");
+      plant("agent-1.log.gz");
+      plant("agent-2.log");
+      int descriptor = -1;
+      roller->Rotate(descriptor);
+      EXPECT_EQ(WriteAll(descriptor, "second", 6), 0);
+      close(descriptor);
+      EXPECT_EQ(directory.Uncompress("agent-1.log.gz"), "first");
+      plant("agent-1.log");
+      RotateAndWrite(*roller, "third");
+      EXPECT_EQ(other.Read("target"), "precious");
+   }
 }
 
 // The previous file must still be whole when there is no next one.

@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 #include <vector>
 
 #include <tavrik/system/systemException.h>
+#include <tavrik/system/threadPool.h>
+
+#include "main/logger/capturedLog.h"
 
 namespace Tavrik::System {
 namespace {
@@ -17,6 +21,18 @@ TEST(SystemFactory, ThreadsThatStartTogetherShareOne) {
       threads.emplace_back([&factory] { factory = GetSystemFactory(); });
    for (std::thread& thread : threads) thread.join();
    EXPECT_EQ(found, std::vector(8, GetSystemFactory()));
+}
+
+TEST(SystemFactory, MakesAPoolWithoutSettings) {
+   Service::CapturedLog const log;
+   Service::SetDefaultLogger(log.logger.Get());
+   Ref<ThreadPool> pool;
+   GetSystemFactory()->CreateThreadPool(nullptr, pool);
+   std::promise<void> done;
+   pool->ScheduleWorkItem([&] { done.set_value(); });
+   done.get_future().wait();
+   pool->RequestShutdown();
+   EXPECT_TRUE(pool->WaitShutdown(-1));
 }
 
 TEST(SystemException, CarriesTheErrorOfTheFailedCall) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -9,6 +8,8 @@
 #include <vector>
 
 #include <gmock/gmock.h>
+
+#include <tavrik/lib/id.h>
 
 #include "lib/misc/scratchDirectory.h"
 
@@ -42,11 +43,11 @@ public:
 // Makes the calling thread an ordinary user, who may make files in the directory but remove only
 // his own. False when the test runs without root's rights.
 inline bool BecomeGuestIn(std::string const& directory) {
-   return chmod(directory.c_str(), 01777) == 0 && syscall(SYS_setresuid, -1, 1000, -1) == 0;
+   return chmod(directory.c_str(), 01777) == 0 && Id_SetRESUid(-1, 1000, -1) == 0;
 }
 
 inline void BecomeRoot() {
-   syscall(SYS_setresuid, -1, 0, -1);
+   Id_SetRESUid(-1, 0, -1);
 }
 
 }

@@ -68,8 +68,11 @@ Result Replace(std::string const& target, struct stat const* old, std::string_vi
 
 Result Overwrite(Descriptor const& file, struct stat const& old, std::string_view content) {
    if (!S_ISREG(old.st_mode)) return WriteAndSync(file, content);
-   // A full disk must show before the old content goes.
-   if (int error = posix_fallocate(file.Get(), 0, off_t(content.size()))) {
+   // A full disk must show before the old content goes. Where no room can be reserved,
+   // posix_fallocate() would try to read the file, which isn't open for that.
+   if (TEMP_FAILURE_RETRY(fallocate(file.Get(), 0, 0, off_t(content.size()))) != 0 &&
+       errno != EOPNOTSUPP && errno != ENOSYS) {
+      int const error = errno;
       ftruncate(file.Get(), old.st_size);
       return Failed(SaveStep::Write, error);
    }

@@ -93,6 +93,23 @@ TEST(SavedFile, RightsDecideAsTheyDoForWriting) {
    EXPECT_EQ(directory.Read("closed"), "old");
 }
 
+// Such file systems are common: network ones, those of memory cards.
+TEST(SavedFile, OverwritesWhereNoRoomCanBeReserved) {
+   ScratchDirectory const directory;
+   if (unshare(CLONE_NEWNS) != 0 ||
+       mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+       mount("none", directory.Path().c_str(), "ramfs", 0, nullptr) != 0) {
+      GTEST_SKIP() << "mounting is not allowed here";
+   }
+   std::string const file = directory.Write("file", "old content");
+   chmod(file.c_str(), 0666);
+   ASSERT_EQ(seteuid(kNobody), 0);
+   EXPECT_FALSE(SaveFile(file.c_str(), "new"));
+   seteuid(0);
+   EXPECT_EQ(directory.Read("file"), "new");
+   umount2(directory.Path().c_str(), MNT_DETACH);
+}
+
 TEST(SoakSavedFile, AKillLeavesTheOldOrTheNewContent) {
    ScratchDirectory const directory;
    std::string const contents[] = {std::string(200'000, 'a'), std::string(100'000, 'b')};

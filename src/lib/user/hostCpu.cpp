@@ -57,8 +57,7 @@ CpuTopology GetTopology(int vendor, char const* vendorName, CpuidRegisters const
       default:
          Log(
             "HOSTINFO: Unknown CPU vendor \"%s\" seen, assuming one core per CPU and one thread "
-            "per "
-            "core.\n",
+            "per core.\n",
             vendorName);
    }
    return topology;

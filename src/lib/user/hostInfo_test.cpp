@@ -11,6 +11,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tavrik/lib/id.h>
+
 #include "lib/misc/heapText.h"
 #include "lib/user/cpuTopology.h"
 #include "lib/user/memorySize.h"
@@ -90,6 +92,19 @@ TEST(HostProcess, ProgramsStartWithAFreshState) {
    EXPECT_EQ(WTERMSIG(run("sh", "kill -TERM $$")), SIGTERM);
    EXPECT_EQ(WEXITSTATUS(run("no-such-program", "")), 127);
    EXPECT_EQ(Hostinfo_Execute(nullptr, nullptr, true), 1);
+}
+
+// Else the program could go back to the real user, which is root.
+TEST(HostProcess, ProgramsRunAsTheUserThatTheThreadActsAs) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   std::thread([] {
+      ASSERT_EQ(Id_SetRESGid(-1, 1001, -1), 0);
+      ASSERT_EQ(Id_SetRESUid(-1, 1000, -1), 0);
+      char program[] = "grep", quiet[] = "-Pzq", status[] = "/proc/self/status";
+      char ids[] = "Uid:(\\t1000){4}\\nGid:(\\t1001){4}";
+      char* const arguments[] = {program, quiet, ids, status, nullptr};
+      EXPECT_EQ(Hostinfo_Execute(program, arguments, true), 0);
+   }).join();
 }
 
 TEST(HostProcess, KeptDescriptorsStayOpen) {

@@ -13,6 +13,7 @@
 
 #include "lib/misc/heapText.h"
 #include "lib/misc/rootRights.h"
+#include "posix/childProcess.h"
 #include "posix/closeDescriptors.h"
 
 void Hostinfo_ResetProcessState(int const* keepDescriptors, int count) {
@@ -39,13 +40,9 @@ void Hostinfo_ResetProcessState(int const* keepDescriptors, int count) {
 
 int Hostinfo_Execute(char const* path, char* const* arguments, Bool wait) {
    if (!path) return 1;
-   pid_t const child = fork();
+   pid_t const child = Tavrik::System::StartChild(
+      {.path = path, .arguments = arguments, .environment = environ, .searched = true});
    if (child == -1) return -1;
-   if (child == 0) {
-      Hostinfo_ResetProcessState(nullptr, 0);
-      execvp(path, arguments);
-      _exit(127);
-   }
    if (!wait) return 0;
    int status;
    while (waitpid(child, &status, 0) == -1) {

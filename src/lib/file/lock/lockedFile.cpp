@@ -192,8 +192,7 @@ bool LockedFile::RemoveReader() {
    if (listed == 0) {
       Log(
          "FILEIO: Trying to unlock file %s, but this process (PID %d) is not a registered reader "
-         "in "
-         "lock file %s.\n",
+         "in lock file %s.\n",
          _path.c_str(), _own.process, _list.c_str());
       return false;
    }

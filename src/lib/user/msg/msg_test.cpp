@@ -59,6 +59,15 @@ TEST(Msg, PendingMessagesAreShownTogether) {
    EXPECT_FALSE(Msg_Present());
 }
 
+// A worker thread may meet the same failure every minute, for years.
+TEST(Msg, MessagesThatNobodyTakesDontPileUp) {
+   for (int i = 0; i < 10'000; ++i) Msg_Append(kNotOpened, "file", i);
+   std::string const messages = Msg_GetMessages();
+   EXPECT_LT(messages.size(), 100'000u);
+   EXPECT_TRUE(messages.starts_with("Cannot open"));
+   EXPECT_TRUE(messages.ends_with("error 9998.\nCannot open \"file\": error 9999.\n"));
+}
+
 TEST(Msg, AQuestionShowsWhatIsPending) {
    TestUser const user;
    TestUser::answer = 1;

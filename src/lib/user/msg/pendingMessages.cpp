@@ -30,6 +30,16 @@ PendingMessages& Pending() {
    return *pending;
 }
 
+// Callers who want no messages leave them behind: the oldest go.
+void Append(std::string& pending, std::string const& message) {
+   size_t constexpr kMaxLength = 64 * 1024;
+   if (pending.size() > kMaxLength) {
+      size_t const lineEnd = pending.find('\n', kMaxLength / 2);
+      pending.erase(0, lineEnd == pending.npos ? lineEnd : lineEnd + 1);
+   }
+   pending += message;
+}
+
 }
 
 namespace Tavrik::Lib {
@@ -41,8 +51,8 @@ void MsgAppendMessage(char const* idString, va_list arguments) {
       "[" + MessageId(idString) + "] " + FormatEnglish(idString, arguments);
    std::string const local = FormatLocal(idString, again);
    va_end(again);
-   Pending().english += english;
-   Pending().local += local;
+   Append(Pending().english, english);
+   Append(Pending().local, local);
 }
 
 void LogPendingMessages(std::string const& heading) {

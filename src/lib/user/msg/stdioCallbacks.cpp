@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 #include <mutex>
 #include <string>
 
@@ -96,24 +97,27 @@ int MsgStdioProgress(char const*, char const* text, int percent, Bool) {
 
 }
 
+char const* const Msg_Severities[] = {
+   "@&!*@*@(msg.msg.info)Information",
+   "@&!*@*@(msg.msg.info)Information",
+   "@&!*@*@(msg.msg.warning)Warning",
+   "@&!*@*@(msg.msg.error)Error",
+   "@&!*@*@(msg.msg.configEditor)Configuration editor",
+   nullptr,
+   nullptr,
+   nullptr,
+   "@&!*@*@(msg.msg.homePageInfo)Home page info",
+};
+
 namespace Tavrik::Lib {
 
 MsgCallbackList const kStdioCallbacks = {
    MsgStdioPost, MsgStdioQuestion, MsgStdioProgress, MsgStdioHint, nullptr, nullptr, nullptr};
 
 char const* MessageTitle(int type) {
-   switch (type) {
-      case MsgWarning:
-         return "@&!*@*@(msg.msg.warning)Warning";
-      case MsgError:
-         return "@&!*@*@(msg.msg.error)Error";
-      case MsgConfigEditor:
-         return "@&!*@*@(msg.msg.configEditor)Configuration editor";
-      case MsgHomePage:
-         return "@&!*@*@(msg.msg.homePageInfo)Home page info";
-      default:
-         return "@&!*@*@(msg.msg.info)Information";
-   }
+   bool const isKnown =
+      type >= 0 && size_t(type) < std::size(Msg_Severities) && Msg_Severities[type];
+   return Msg_Severities[isKnown ? type : MsgInfo];
 }
 
 }

@@ -53,7 +53,8 @@ TAVRIK_API int64_t Hostinfo_GetSystemUpTime();
 // For a child between fork and exec: default signal actions and an empty mask, and no descriptors
 // but the first three and the given ones.
 TAVRIK_API void Hostinfo_ResetProcessState(int const* keepDescriptors, int count);
-// The raw wait status, or 0 without `wait`; -1 on failure.
+// Runs a program, looked for in PATH, as the user that the calling thread acts as. The raw wait
+// status, or 0 without `wait`; -1 on failure.
 TAVRIK_API int Hostinfo_Execute(char const* path, char* const* arguments, Bool wait);
 
 TAVRIK_API Bool Hostinfo_TouchBackDoor();

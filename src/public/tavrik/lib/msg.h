@@ -9,6 +9,9 @@
 extern "C" {
 
 enum MsgType { MsgInfo = 1, MsgWarning = 2, MsgError = 3, MsgConfigEditor = 4, MsgHomePage = 8 };
+// The title of each type, a message id string; null where there is no such type.
+extern TAVRIK_API char const* const Msg_Severities[9];
+
 enum MsgHintResult { MsgHintOK = 0, MsgHintCancel = 1, MsgHintNotShown = 2 };
 
 // How messages reach the user. Null entries: the last three only.
@@ -47,7 +50,8 @@ TAVRIK_API char* Msg_FormatFloat(double value, unsigned precision);
 // 0 when the answer is the button's English text, whatever its case.
 TAVRIK_API int Msg_CompareAnswer(char const* const* buttons, int index, char const* answer);
 
-// A function that fails appends its reason; a caller higher up shows, fetches or drops it.
+// A function that fails appends its reason; a caller higher up shows, fetches or drops it. Where
+// nobody does, the oldest messages go after some 64 KiB.
 TAVRIK_API void Msg_Append(char const* idString, ...) TAVRIK_PRINTF(1, 2);
 TAVRIK_API Bool Msg_Present();
 // Valid until the pending messages change.

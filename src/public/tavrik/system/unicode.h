@@ -16,8 +16,7 @@ TAVRIK_API std::string ToUTF8(std::wstring const& text);
 TAVRIK_API std::string UTF16ToUTF8(std::wstring const& text);
 
 // Any bytes to printable ASCII that is safe in names, and back: "a+b" is "a+Kw-b". The bytes
-// between
-// "+" and "-" are in base64 with "," for "/".
+// between "+" and "-" are in base64 with "," for "/".
 TAVRIK_API std::string UTF8ToUTF7NS(std::string const& text);
 TAVRIK_API std::string UTF7NSToUTF8(std::string const& text);
 
