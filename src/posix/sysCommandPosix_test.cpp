@@ -13,7 +13,8 @@
 
 namespace Tavrik::System {
 
-TEST(SysCommand, ReportsHowTheChildEnded) {
+// Under the emulator a thread that gets SIGCHLD while another one starts takes itself for that one.
+TEST(NativeSysCommand, ReportsHowTheChildEnded) {
    ScopedPool pool;
    for (auto const& [script, end] : std::vector<std::pair<char const*, char const*>>{
            {"exit 0", "exit code 0"},
@@ -30,7 +31,7 @@ TEST(SysCommand, ReportsHowTheChildEnded) {
    }
 }
 
-TEST(SysCommand, RefusesWhatCannotRun) {
+TEST(NativeSysCommand, RefusesWhatCannotRun) {
    ScopedPool pool;
    Lib::ScratchDirectory directory;
    std::string const noProgram = directory.Write("text", "no interpreter line");
@@ -71,7 +72,7 @@ TEST(SysCommand, RefusesWhatCannotRun) {
    EXPECT_EQ(WaitForStatus(*command), "exit code 1");
 }
 
-TEST(SysCommand, TalksThroughPipes) {
+TEST(NativeSysCommand, TalksThroughPipes) {
    ScopedPool pool;
    Lib::ScratchDirectory directory;
    Ref<SysCommand> command = MakeShell("pwd; echo $NAME >&2; cat");
@@ -109,7 +110,7 @@ TEST(SysCommand, TalksThroughPipes) {
 }
 
 // A host that runs without standard streams has their numbers to give away.
-TEST(SysCommand, GetsItsPipesRightWhenTheHostHasNoStandardStreams) {
+TEST(NativeSysCommand, GetsItsPipesRightWhenTheHostHasNoStandardStreams) {
    ScopedPool pool;
    int const saved[] = {dup(0), dup(1), dup(2)};
    for (int i = 0; i < 3; ++i) close(i);
@@ -126,7 +127,7 @@ TEST(SysCommand, GetsItsPipesRightWhenTheHostHasNoStandardStreams) {
    EXPECT_EQ(errors, "error\n");
 }
 
-TEST(SysCommand, RunsAsTheUserThatTheThreadActsAs) {
+TEST(NativeSysCommand, RunsAsTheUserThatTheThreadActsAs) {
    if (geteuid() != 0) GTEST_SKIP() << "needs root";
    ScopedPool pool;
    Ref<SysCommand> first = MakeShell("true");
@@ -142,7 +143,7 @@ TEST(SysCommand, RunsAsTheUserThatTheThreadActsAs) {
 }
 
 // One thread waits, others read, write and look: none of them may hold up or corrupt another.
-TEST(SysCommand, ServesManyThreadsAtOnce) {
+TEST(NativeSysCommand, ServesManyThreadsAtOnce) {
    ScopedPool pool;
    Ref<SysCommand> command = MakeShell("cat; sleep 1000");
    ASSERT_TRUE(command->Invoke(false));
@@ -164,7 +165,7 @@ TEST(SysCommand, ServesManyThreadsAtOnce) {
    for (std::thread& thread : threads) thread.join();
 }
 
-TEST(SysCommand, ShutdownEndsWaits) {
+TEST(NativeSysCommand, ShutdownEndsWaits) {
    ScopedPool pool;
    Ref<SysCommand> command = MakeShell("exec sleep 1000");
    ASSERT_TRUE(command->Invoke(false));

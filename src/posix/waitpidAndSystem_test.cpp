@@ -25,7 +25,8 @@ pid_t StartPausing() {
    return child;
 }
 
-class Waitpid : public testing::Test {
+// Native for the same reason as the tests of commands.
+class NativeWaitpid : public testing::Test {
 protected:
    // "ended 3", "killed 15", "stopped", "running" or the error's name.
    std::string Wait(pid_t child, int options = 0) {
@@ -48,11 +49,11 @@ private:
    pid_t (*const _waitpid)(pid_t, int*, int) = FromLibrary(&waitpid, "waitpid");
 };
 
-using SoakWaitpid = Waitpid;
+using SoakNativeWaitpid = NativeWaitpid;
 
 }
 
-TEST_F(Waitpid, TellsAboutAHostsOwnChildren) {
+TEST_F(NativeWaitpid, TellsAboutAHostsOwnChildren) {
    ScopedPool pool;
    ASSERT_TRUE(ReaperMgr::InitializeReaper());
    pid_t const child = StartPausing();
@@ -85,7 +86,7 @@ TEST_F(Waitpid, TellsAboutAHostsOwnChildren) {
    EXPECT_EQ(Wait(-1), "ECHILD") << "the platform's own again";
 }
 
-TEST_F(Waitpid, LeavesACommandItsChild) {
+TEST_F(NativeWaitpid, LeavesACommandItsChild) {
    ScopedPool pool;
    auto const command = MakeRef<SysCommandPosix>();
    command->ParseRawCommand("/bin/cat");
@@ -98,7 +99,7 @@ TEST_F(Waitpid, LeavesACommandItsChild) {
 }
 
 // wait() is not replaced. Whoever of the two is faster, the command ends.
-TEST_F(Waitpid, OthersMayCollectACommandsChild) {
+TEST_F(NativeWaitpid, OthersMayCollectACommandsChild) {
    ScopedPool pool;
    for (int run = 0; run < 20; ++run) {
       Ref<SysCommand> command = MakeShell("true");
@@ -109,7 +110,7 @@ TEST_F(Waitpid, OthersMayCollectACommandsChild) {
 }
 
 // The kernel uses ids again. What became of the earlier process must not end a wait for this one.
-TEST_F(Waitpid, KnowsAChildFromAnEarlierOneWithTheSameId) {
+TEST_F(NativeWaitpid, KnowsAChildFromAnEarlierOneWithTheSameId) {
    ScopedPool pool;
    ASSERT_TRUE(ReaperMgr::InitializeReaper());
    pid_t const first = fork();
@@ -135,7 +136,7 @@ TEST_F(Waitpid, KnowsAChildFromAnEarlierOneWithTheSameId) {
 }
 
 // A host that never asks, because it uses popen() for instance, must not fill the memory in years.
-TEST_F(SoakWaitpid, ForgetsTheOldestOfManyStatuses) {
+TEST_F(SoakNativeWaitpid, ForgetsTheOldestOfManyStatuses) {
    ScopedPool pool;
    ASSERT_TRUE(ReaperMgr::InitializeReaper());
    std::vector<pid_t> children;
