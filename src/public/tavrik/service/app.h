@@ -1,22 +1,90 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <string>
+#include <utility>
+
+#include <tavrik/functor.h>
 #include <tavrik/object.h>
+#include <tavrik/ref.h>
 #include <tavrik/service/config.h>
+#include <tavrik/service/logManager.h>
 #include <tavrik/service/logger.h>
+#include <tavrik/service/plugin.h>
+
+namespace Tavrik {
+
+class SessionPool;
+
+namespace System {
+class SharedLibrary;
+class ThreadPool;
+}
+
+}
 
 namespace Tavrik::Service {
 
-// The process's application object.
+class ChannelReader;
+class ChannelWriter;
+
+using PluginMap = std::map<std::string, std::pair<Ref<Plugin>, Ref<System::SharedLibrary>>>;
+
+// The root of an agent: one object per process, from which components reach everything that they
+// share. Plain pointers are borrowed, and null while the application starts. Any thread, unless
+// said otherwise.
 class TAVRIK_API App : public virtual Object {
 public:
-   // Borrowed; null while the application starts.
    virtual Logger* GetAppLogger() = 0;
+   // Null when the host program brought its own logger.
+   virtual LogManager* GetAppLogManager() = 0;
+   virtual System::ThreadPool* GetThreadPool() = 0;
    virtual Config* GetConfig() = 0;
-   // Makes Run return. Any thread.
+   virtual SessionPool* GetSessionPool() = 0;
+
+   // Loads a plug-in from a library, or from the program itself when `path` is empty, and files it
+   // under its name. AlreadyExistsException when that name is taken.
+   virtual void LoadPlugin(std::string const& path, std::string const& entry, Ref<Plugin>& plugin) = 0;
+   virtual void GetPlugins(PluginMap* plugins) = 0;
+
+   // Objects that components offer one another by name. AlreadyExistsException when the name is
+   // taken; both look-ups say whether it was there.
+   virtual void RegisterObject(std::string const& name, Object* object) = 0;
+   virtual bool UnregisterObject(std::string const& name) = 0;
+   virtual bool LookupObject(std::string const& name, Ref<Object>& object) = 0;
+   virtual void GetObjects(RefMap<std::string, Object>* objects) = 0;
+
+   // With `tree`, the reader also hears what is posted to channels below the named one.
+   virtual void CreateChannelReader(std::string const& name,
+                                    Functor<void, ChannelReader*, Object*> const& callback, bool tree,
+                                    Ref<ChannelReader>& reader) = 0;
+   virtual void CreateChannelWriter(std::string const& name, Ref<ChannelWriter>& writer) = 0;
+
+   // Works for the thread pool until Stop. For the thread that started the application.
+   virtual void Run() = 0;
+   // What the host program should end with; 0 unless set.
+   virtual void SetExitStatus(int status) = 0;
+   virtual int GetExitStatus() = 0;
+   // Makes Run return.
    virtual void Stop() = 0;
+   // Waits for plug-ins and running work, then lets go of what start-up made. After Run, on the same
+   // thread.
+   virtual void Exit() = 0;
 };
 
-// Throws NotInitializedException before an application was started.
+// What the host program says about its product.
+class TAVRIK_API AppInfo : public ObjectImpl {
+public:
+   AppInfo(std::string name, std::string version, uint32_t buildNumber)
+      : name(std::move(name)), version(std::move(version)), buildNumber(buildNumber) {}
+
+   std::string const name;
+   std::string const version;
+   uint32_t const buildNumber;
+};
+
+// Borrowed. Throws NotInitializedException before an application was started.
 TAVRIK_API App* GetApp();
 
 }

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+
+#include <tavrik/object.h>
+
+namespace Tavrik::Service {
+
+// Implemented by plug-in libraries.
+class TAVRIK_API Plugin : public virtual Object {
+public:
+   // Read once, when the plug-in is loaded: the name it is known by.
+   virtual std::string GetName() = 0;
+   // These two are never called; they keep the order of the others.
+   virtual void Reserved1() {}
+   virtual void Reserved2() {}
+   // Right after loading, before the plug-ins listed later are loaded.
+   virtual void Init() = 0;
+   // After all plug-ins have been loaded.
+   virtual void Start() = 0;
+   // True when the plug-in has finished, waiting for that at most `timeout` microseconds. Asked again
+   // and again until it says so.
+   virtual bool WaitShutdown(long long timeout) = 0;
+};
+
+}
