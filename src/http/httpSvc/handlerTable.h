@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+
+#include <tavrik/ref.h>
+
+namespace Tavrik::Http {
+
+class RequestHandler;
+
+// Who serves which path. The table of a started service never changes, so its requests share it.
+struct HandlerTable {
+   // The handler of the longest registered path that is the request's path or stands above it, else
+   // the default one. Borrowed; null when nobody serves the path.
+   RequestHandler* Lookup(std::string const& path) const;
+
+   Ref<RequestHandler> defaultHandler;
+   RefHashMap<std::string, RequestHandler> handlers;
+};
+
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include <tavrik/exception.h>
+#include <tavrik/http/httpSvc.h>
+#include <tavrik/service/logger.h>
+#include <tavrik/system/mutex.h>
+#include <tavrik/system/serverSocket.h>
+#include <tavrik/system/stream.h>
+
+#include "http/httpSvc/handlerTable.h"
+#include "http/httpSvc/httpSvcConfig.h"
+
+namespace Tavrik::Http {
+
+// While it is started, one accept is outstanding. Every accepted stream waits, without a thread,
+// until it is readable; PendingRequest then has one request served. Each wait holds a reference to
+// the service.
+class HttpSvcImpl : public System::LockableObjectImpl, public virtual HttpSvc {
+public:
+   // Both may be null.
+   HttpSvcImpl(System::ServerSocket* socket, Service::Logger* logger);
+   ~HttpSvcImpl() override;
+
+   std::string ToString() override;
+
+   void Start() override;
+   void Stop() override;
+   void SetRequestHandler(RequestHandler* handler) override;
+   RequestHandler* GetRequestHandler() override;
+   void AddRequestHandler(std::string const& path, RequestHandler* handler) override;
+   int64_t GetDefaultReadTimeout() const override { return _config->_readTimeout; }
+   int64_t GetDefaultWriteTimeout() const override { return _config->_writeTimeout; }
+   int64_t GetAuthenticatedReadTimeout() const override {
+      return _config->_authenticatedReadTimeout;
+   }
+   int64_t GetAuthenticatedWriteTimeout() const override {
+      return _config->_authenticatedWriteTimeout;
+   }
+
+   // Completes the outstanding accept.
+   void AcceptHttpConn(System::ServerSocket* socket, Exception* error, System::Stream* stream);
+   // Completes a stream's wait for its next request (pendingRequest.cpp).
+   void PendingRequest(System::Stream* stream, Exception* error, int count);
+
+private:
+   enum State { NOT_READY = 1, READY, FAILED, STARTED, STOPPED };
+
+   // Counters for a debugger. Two threads that count at once may count one.
+   enum Stat {
+      ACCEPT_WITHOUT_READ,
+      ACCEPT_FAILED,
+      ACCEPT_WITHOUT_STREAM,
+      READ_SCHEDULED,
+      REQUEST_ENDED,
+      UNKNOWN_STATE,
+      STREAM_CLOSED,
+      STAT_COUNT
+   };
+   static void Count(Stat stat) {
+      _stats[stat].store(_stats[stat].load(std::memory_order_relaxed) + 1,
+                         std::memory_order_relaxed);
+   }
+
+   // The state's name.
+   char const* InState();
+   // For one request; null unless the service is started.
+   std::shared_ptr<HandlerTable const> GetHandlers();
+
+   static std::atomic<uint16_t> _stats[STAT_COUNT];
+
+   Ref<Service::Logger> _logger;
+   Ref<HttpSvcConfig> _config;
+
+   // Guarded by the service's lock.
+   Ref<System::ServerSocket> _socket;
+   std::shared_ptr<HandlerTable> _handlers;  // shared, and left alone, from Start to Stop
+   State _opState = NOT_READY;
+};
+
+}

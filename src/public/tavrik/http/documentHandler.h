@@ -1,0 +1,28 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <unordered_map>
+
+#include <tavrik/api.h>
+#include <tavrik/ref.h>
+
+namespace Tavrik::Http {
+
+class RequestHandler;
+
+// A handler that answers GET and HEAD with files: `docRoots` gives the directory for each prefix of
+// request paths, and the longest prefix counts. A directory answers with its "index.html". Only
+// files with a known extension are served: `mimeTypes`, by extension in lower case, adds to the
+// usual ones or replaces them. Symbolic links are followed.
+//
+// A URI with a handler of its own (RegisterURIHandler, in lower case) is no file.
+TAVRIK_API void CreateHTTPDocRequestHandler(
+   std::unordered_map<std::string, std::string> const& docRoots,
+   std::map<std::string, std::string> const& mimeTypes, Ref<RequestHandler>& handler);
+// All paths from one directory.
+TAVRIK_API void CreateHTTPDocRequestHandler(std::string const& docRoot,
+                                            std::map<std::string, std::string> const& mimeTypes,
+                                            Ref<RequestHandler>& handler);
+
+}
