@@ -87,4 +87,26 @@ public:
 // Borrowed. Throws NotInitializedException before an application was started.
 TAVRIK_API App* GetApp();
 
+// Each of these starts the process's application: configuration, logging, thread pool, sessions,
+// plug-ins. They are for the host program's main thread, which then calls Run and Exit on the
+// application. An application that was started stays, even when starting it failed half-way: every
+// further call throws AlreadyInitializedException. `info` may be null.
+
+// For a program whose one argument is its configuration file; any other number of arguments throws an
+// Exception with the usage. The file needs a list of "plugins", which may be empty. Also collects the
+// process's children from now on, as SysCommand needs it, unless "tavrik/sysCommand/enable" is false.
+TAVRIK_API void InitApp(int argc, char** argv, Ref<AppInfo> const& info);
+// Logs into `logDir`, with `logName` as the start of the files' names, where the configuration file
+// doesn't say otherwise. A malformed file still starts logging and the pool before the exception.
+TAVRIK_API void InitApp(std::string const& configFile, std::string const& logDir,
+                        std::string const& logName, Ref<AppInfo> const& info);
+// With `logger` as the application's and the default logger; null has it made from the settings.
+TAVRIK_API void InitApp(std::string const& configFile, Logger* logger, Ref<AppInfo> const& info);
+TAVRIK_API void InitApp(Ref<Config>& config, Logger* logger, Ref<AppInfo> const& info);
+// Without settings and plug-ins.
+TAVRIK_API void InitApp();
+
+// Records the product for the whole process (<tavrik/lib/productState.h>), as starting the application does.
+TAVRIK_API void SetAppInfo(AppInfo* info);
+
 }

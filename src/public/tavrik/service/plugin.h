@@ -23,4 +23,10 @@ public:
    virtual bool WaitShutdown(long long timeout) = 0;
 };
 
+// What a plug-in library exports as `extern "C"` under the name "TavrikPluginEntry", or under the
+// plug-in's name from the configuration: WebAccessPluginEntry for "webAccess". It creates the plug-in
+// and hands it over with one reference taken. The first two arguments are always null. It runs under
+// the application's lock, as GetName does: neither may ask the application for objects or plug-ins.
+using PluginEntry = void(void*, void*, Plugin** plugin);
+
 }
