@@ -1,0 +1,84 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include <tavrik/ref.h>
+#include <tavrik/writer.h>
+
+namespace Tavrik {
+
+class Session;
+
+}
+
+namespace Tavrik::Http {
+
+class Cookie;
+
+namespace ResponseCode {
+struct Info;
+}
+
+// The answer to one request. A handler sets the head, writes the body and calls Complete, or lets
+// one of the Send... operations do it all; at once or later, on any thread, one thread at a time.
+// Whoever drops the last reference to request and response without having completed the response
+// closes the connection.
+//
+// Up to a block of the body is held back. An answer that fits goes out whole, with its length. A
+// longer one goes out in chunks, or, to a client that knows no chunks, until the connection closes;
+// unless SetContentLength has announced its length. Writing waits for slow clients.
+//
+// The head is out with the first block. Changing it afterwards is refused with an IOException. After
+// a failed write nothing more can be sent.
+class TAVRIK_API Response : public virtual Writer {
+public:
+   // Appends to the body. With the last byte of the announced length the response is complete.
+   void Write(char const* data, int length) override = 0;
+   // Ends the connection at once: what has been held back is not sent.
+   void Close() override = 0;
+
+   virtual void AddCookie(Cookie* cookie) = 0;
+   // Takes the place of a field with the same name. Line breaks and NUL in name or value are an
+   // InvalidArgumentException.
+   virtual void SetHeader(std::string const& name, std::string const& value) = 0;
+
+   // These are complete answers. They drop what has been written, as Reset does.
+   virtual void SendError(ResponseCode::Info& code) = 0;
+   // The message is the body, as plain text.
+   virtual void SendError(ResponseCode::Info& code, std::string const& message) = 0;
+   virtual void SendRedirect(std::string const& location) = 0;
+   virtual void SendBasicAuthChallenge(std::string const& realm) = 0;
+
+   // Lets a client that expects it (Request::IsContinueExpected) send the body.
+   virtual void SendContinue() = 0;
+
+   // False: the client must ask again each time.
+   virtual void SetCacheResponse(bool cache) = 0;
+   // The character set may be empty.
+   virtual void SetContentType(std::string const& type, std::string const& charset) = 0;
+   // The answer to a HEAD request announces it too, and sends nothing of what is written.
+   virtual void SetContentLength(int64_t length) = 0;
+   // Does nothing: the response knows what its client understands.
+   virtual void SetChunkedEncodingAllowed() = 0;
+
+   // Sends the rest. A second call does nothing.
+   virtual void Complete() = 0;
+   // Sends what has been held back, unless the client needs to know the length first.
+   virtual void FlushToStream() = 0;
+   virtual bool IsResponseComplete() const = 0;
+   virtual bool IsHeaderSent() const = 0;
+   // 200 until it is set.
+   virtual void SetStatusCode(ResponseCode::Info& code) = 0;
+
+   // The session that the request belongs to. Its timeouts apply to the connection from now on.
+   virtual void SetSession(Session* session) = 0;
+   // Borrowed; may be null.
+   virtual Session* GetSession() const = 0;
+   // Drops status and body, as long as nothing has been sent. Fields and cookies stay.
+   virtual void Reset() = 0;
+   // The longer write timeout, though there is no session.
+   virtual void UseAuthenticatedTimeout() = 0;
+};
+
+}
