@@ -4,6 +4,8 @@
 
 #include <boost/regex.hpp>
 
+#include "http/httpSvc/responseBuffer.h"
+
 namespace Tavrik::Http {
 
 static void GetTimeoutParameter(Service::Config::View* view, Service::Logger* logger,
