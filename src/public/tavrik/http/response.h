@@ -44,9 +44,9 @@ public:
    virtual void SetHeader(std::string const& name, std::string const& value) = 0;
 
    // These are complete answers. They drop what has been written, as Reset does.
-   virtual void SendError(ResponseCode::Info& code) = 0;
+   virtual void SendError(ResponseCode::Info const& code) = 0;
    // The message is the body, as plain text.
-   virtual void SendError(ResponseCode::Info& code, std::string const& message) = 0;
+   virtual void SendError(ResponseCode::Info const& code, std::string const& message) = 0;
    virtual void SendRedirect(std::string const& location) = 0;
    virtual void SendBasicAuthChallenge(std::string const& realm) = 0;
 
@@ -69,7 +69,7 @@ public:
    virtual bool IsResponseComplete() const = 0;
    virtual bool IsHeaderSent() const = 0;
    // 200 until it is set.
-   virtual void SetStatusCode(ResponseCode::Info& code) = 0;
+   virtual void SetStatusCode(ResponseCode::Info const& code) = 0;
 
    // The session that the request belongs to. Its timeouts apply to the connection from now on.
    virtual void SetSession(Session* session) = 0;
