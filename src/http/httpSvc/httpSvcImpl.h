@@ -67,19 +67,28 @@ private:
    }
 
    // The state's name.
-   char const* InState();
+   char const* InState() const;
    // For one request; null unless the service is started.
    std::shared_ptr<HandlerTable const> GetHandlers();
+
+   // With the lock held, before the table changes.
+   HandlerTable& ChangeHandlers();
+   void ContinueAccepting();
+   // False when the stream can't wait.
+   bool WaitForFirstRequest(System::Stream& stream);
+   void LogAcceptFailure(Exception const& error);
 
    static std::atomic<uint16_t> _stats[STAT_COUNT];
 
    Ref<Service::Logger> _logger;
    Ref<HttpSvcConfig> _config;
 
-   // Guarded by the service's lock.
+   // Changed with the service's lock held.
+   std::atomic<State> _opState = NOT_READY;
+   // Guarded by the lock.
    Ref<System::ServerSocket> _socket;
    std::shared_ptr<HandlerTable> _handlers;  // shared, and left alone, from Start to Stop
-   State _opState = NOT_READY;
+   int64_t _nextFailureLine = 0;
 };
 
 }

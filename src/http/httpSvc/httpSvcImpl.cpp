@@ -1,0 +1,201 @@
+#include "http/httpSvc/httpSvcImpl.h"
+
+#include <sstream>
+#include <typeinfo>
+#include <utility>
+
+#include <tavrik/assert.h>
+#include <tavrik/formatter.h>
+#include <tavrik/http/requestHandler.h>
+#include <tavrik/service/app.h>
+#include <tavrik/system/clock.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/threadPool.h>
+
+namespace Tavrik::Http {
+
+using System::Guard;
+
+static constexpr int64_t kRetryMicroseconds = 100'000;
+static constexpr int64_t kFailureLineMicroseconds = 1'000'000;
+
+std::atomic<uint16_t> HttpSvcImpl::_stats[STAT_COUNT];
+
+void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger, Ref<HttpSvc>& out) {
+   out = MakeRef<HttpSvcImpl>(socket, logger);
+}
+
+static Ref<Service::Logger> MakeLogger(Service::Logger* parent) {
+   if (!parent) parent = Service::GetDefaultLogger();
+   Ref<Service::Logger> logger;
+   parent->CreateLogger(
+      MessageFormatter::ASPrint("%1.%2", parent->GetSubsystemName(), "HTTPService"), logger);
+   return logger;
+}
+
+static Ref<HttpSvcConfig> ReadSettings(Service::Logger* logger) {
+   Ref<Service::Config::View> view;
+   Service::GetApp()->GetConfig()->GetView("tavrik/http", view);
+   return ReadHttpSvcConfig(view.Get(), logger);
+}
+
+HttpSvcImpl::HttpSvcImpl(System::ServerSocket* socket, Service::Logger* logger)
+   : _logger(MakeLogger(logger)),
+     _config(ReadSettings(_logger.Get())),
+     _socket(socket),
+     _handlers(std::make_shared<HandlerTable>()) {}
+
+HttpSvcImpl::~HttpSvcImpl() = default;
+
+char const* HttpSvcImpl::InState() const {
+   switch (_opState) {
+      case NOT_READY:
+         return "not-ready";
+      case READY:
+         return "ready";
+      case FAILED:
+         return "failed";
+      case STARTED:
+         return "started";
+      case STOPPED:
+         return "stopped";
+   }
+   TAVRIK_NOT_REACHED();
+}
+
+std::string HttpSvcImpl::ToString() {
+   try {
+      std::ostringstream text;
+      Guard guard(*this);
+      text << "HttpSvcImpl @" << this << " {_logger=" << _logger.Get()
+           << ", _socket=" << _socket.Get()
+           << ", _defaultRequestHandler=" << _handlers->defaultHandler.Get()
+           << ", _opState=" << InState() << " }";
+      return text.str();
+   } catch (...) {
+      return "HttpSvcImpl";
+   }
+}
+
+void HttpSvcImpl::Start() {
+   Ref<System::ServerSocket> socket;
+   {
+      Guard guard(*this);
+      if (_opState != STARTED) {
+         if (!_socket) throw Exception("ServerSocket not set");
+         if (_opState == NOT_READY) throw Exception("No RequestHandler has been set");
+         _socket->AsyncAccept(MakeFunctor(this, &HttpSvcImpl::AcceptHttpConn));
+         _opState = STARTED;
+         socket = _socket;
+      }
+   }
+   if (socket)
+      TAVRIK_LOG(_logger, info, "Http Service started: %1", socket);
+   else
+      TAVRIK_LOG(_logger, info, "Request to start ignored, already started");
+}
+
+void HttpSvcImpl::Stop() {
+   Ref<System::ServerSocket> socket;
+   auto handlers = std::make_shared<HandlerTable>();
+   State before;
+   {
+      Guard guard(*this);
+      before = _opState.exchange(NOT_READY);
+      _socket.Swap(socket);
+      _handlers.swap(handlers);
+   }
+   if (socket) socket->Close();
+   if (before == STARTED) TAVRIK_LOG(_logger, verbose, "Stopped HTTP service");
+}
+
+HandlerTable& HttpSvcImpl::ChangeHandlers() {
+   if (_opState == STARTED) throw AlreadyInitializedException();
+   if (_socket) _opState = READY;
+   return *_handlers;
+}
+
+void HttpSvcImpl::SetRequestHandler(RequestHandler* handler) {
+   Ref<RequestHandler> replaced(handler);
+   Guard guard(*this);
+   ChangeHandlers().defaultHandler.Swap(replaced);
+}
+
+void HttpSvcImpl::AddRequestHandler(std::string const& path, RequestHandler* handler) {
+   Ref<RequestHandler> replaced(handler);
+   Guard guard(*this);
+   ChangeHandlers().handlers[path].Swap(replaced);
+}
+
+RequestHandler* HttpSvcImpl::GetRequestHandler() {
+   Guard guard(*this);
+   return _handlers->defaultHandler.Get();
+}
+
+std::shared_ptr<HandlerTable const> HttpSvcImpl::GetHandlers() {
+   Guard guard(*this);
+   if (_opState != STARTED) return nullptr;
+   return _handlers;
+}
+
+// The next accept comes first, so that connections follow one another without a pause.
+void HttpSvcImpl::AcceptHttpConn(System::ServerSocket*, Exception* error, System::Stream* stream) {
+   if (dynamic_cast<CanceledException*>(error)) {
+      TAVRIK_LOG(_logger, info, "Socket closed, not issuing another Accept");
+      return;
+   }
+   ContinueAccepting();
+   if (error) {
+      Count(ACCEPT_FAILED);
+      LogAcceptFailure(*error);
+   } else if (stream) {
+      if (WaitForFirstRequest(*stream)) return;
+   } else {
+      Count(ACCEPT_WITHOUT_STREAM);
+      TAVRIK_LOG(_logger, error, "%1 stream is NULL - no read scheduled", "AcceptHttpConn");
+   }
+   Count(ACCEPT_WITHOUT_READ);
+}
+
+// Without an outstanding accept the service would be deaf: what can't be started now is tried
+// again.
+void HttpSvcImpl::ContinueAccepting() {
+   try {
+      Guard guard(*this);
+      if (_socket) _socket->AsyncAccept(MakeFunctor(this, &HttpSvcImpl::AcceptHttpConn));
+   } catch (Exception const& error) {
+      System::ThreadPool* const pool = System::GetThreadPool();
+      if (pool->IsShuttingDown()) return;
+      LogAcceptFailure(error);
+      Ref<System::ScheduledItem> timer;
+      pool->ScheduleTimer(MakeFunctor(this, &HttpSvcImpl::ContinueAccepting), kRetryMicroseconds,
+                          timer);
+   }
+}
+
+bool HttpSvcImpl::WaitForFirstRequest(System::Stream& stream) {
+   try {
+      stream.SetReadTimeout(_config->_readTimeout);
+      stream.SetWriteTimeout(_config->_writeTimeout);
+      stream.AsyncRead(nullptr, 0, MakeFunctor(this, &HttpSvcImpl::PendingRequest));
+      Count(READ_SCHEDULED);
+      return true;
+   } catch (Exception const& error) {
+      LogAcceptFailure(error);
+      return false;
+   }
+}
+
+// At most one line a second, whatever clients do.
+void HttpSvcImpl::LogAcceptFailure(Exception const& error) {
+   {
+      Guard guard(*this);
+      int64_t const now = System::GetMonotonicTime();
+      if (now < _nextFailureLine) return;
+      _nextFailureLine = now + kFailureLineMicroseconds;
+   }
+   TAVRIK_LOG(_logger, error, "%1 accept failure - no read scheduled: ,%2%3", "AcceptHttpConn",
+              error.what(), typeid(error).name());
+}
+
+}
