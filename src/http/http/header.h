@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <ranges>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,7 +34,7 @@ public:
    bool GetField(std::string_view name, std::string& value) const;
    // Replaces a field of the same name. A line break or a zero byte in either text throws
    // InvalidArgumentException.
-   void SetField(std::string_view name, std::string_view value);
+   void SetField(std::string_view name, std::string const& value);
    void RemoveField(std::string_view name);
    // Removes fields, length and cookies.
    void ClearHeader();
@@ -64,13 +65,23 @@ protected:
    RefDeque<Cookie> _cookies;
 
 private:
-   // Where name and value stand in _text.
-   struct Field {
-      size_t name, nameSize, value, valueSize;
+   // A piece of _text.
+   struct Piece {
+      size_t begin, size;
    };
+   struct Field {
+      Piece name, value;
+   };
+   using Fields = std::vector<Field>;
+
+   std::string_view Text(Piece piece) const { return {_text.data() + piece.begin, piece.size}; }
+   std::ranges::subrange<Fields::const_iterator> Find(std::string_view name) const;
+   void ReadLines(std::string_view text);
+   void RefuseContradictions(std::string_view name) const;
+   void TakeCookies(bool response);
 
    std::string _text;
-   std::vector<Field> _fields;  // by name
+   Fields _fields;  // ordered by name
 };
 
 // The head of a response as a client reads it.

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <string>
+#include <string_view>
 
 #include <tavrik/api.h>
 
@@ -10,10 +11,10 @@ namespace Tavrik::Http {
 
 // The style of forms: a blank is "+", and all but letters and digits is escaped.
 TAVRIK_API std::string URLEncode(std::string const& text);
-TAVRIK_API std::string URLDecode(std::string const& text);
+TAVRIK_API std::string URLDecode(std::string_view text);
 // The style of paths: "/", "-", ".", "_" and "~" stay as well, and "+" means itself.
 TAVRIK_API std::string URLPathEncode(std::string const& text);
-TAVRIK_API std::string URLPathDecode(std::string const& text);
+TAVRIK_API std::string URLPathDecode(std::string_view text);
 // Decoding never fails: a malformed escape is dropped, and one that the end cuts off stays.
 
 // Splits scheme://authority/path?query#fragment. Parts that are missing leave their parameter as it

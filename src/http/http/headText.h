@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string_view>
+
+// How the texts of a message's head are read, in place.
+namespace Tavrik::Http {
+
+// Letters are those of ASCII.
+constexpr unsigned char LowerCase(char c) {
+   return 'A' <= c && c <= 'Z' ? c + ('a' - 'A') : c;
+}
+bool EqualIgnoringCase(std::string_view a, std::string_view b);
+// Without white space at both ends.
+std::string_view Trimmed(std::string_view text);
+// See StripQuotes.
+std::string_view WithoutQuotes(std::string_view text);
+// False for a text that would break out of its line: one with a line break or a zero byte.
+bool FitsOneLine(std::string_view text);
+
+}

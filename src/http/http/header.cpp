@@ -1,0 +1,187 @@
+#include "http/http/header.h"
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+#include <stdexcept>
+
+#include <tavrik/stringUtil.h>
+
+#include "http/http/headText.h"
+#include "http/http/httpHeaderConstants.h"
+
+namespace Tavrik::Http {
+
+using namespace HttpHeaderConstants;
+
+namespace {
+
+constexpr std::string_view kLineEnd = "\r\n";
+
+// What stands before the next line end; the line and its end leave `text`.
+std::string_view TakeLine(std::string_view& text) {
+   std::string_view const line = text.substr(0, text.find(kLineEnd));
+   text.remove_prefix(std::min(text.size(), line.size() + kLineEnd.size()));
+   return line;
+}
+
+// An empty text and a lone sign are 0.
+int64_t ParseLength(std::string_view text) {
+   bool const negative = text.starts_with('-');
+   if (negative || text.starts_with('+')) text.remove_prefix(1);
+   if (text.empty()) return 0;
+   uint64_t length = 0;
+   auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), length);
+   if (end != text.data() + text.size()) throw MalformedHeaderException("Error formatting number");
+   if (negative && length != 0) {
+      throw MalformedHeaderException("Content-Length is a negative value");
+   }
+   if (error != std::errc() || length > uint64_t(std::numeric_limits<int64_t>::max())) {
+      throw MalformedHeaderException("Number range exception");
+   }
+   return int64_t(length);
+}
+
+}
+
+bool Header::CaseInsensitiveStringCmp::operator()(std::string_view a, std::string_view b) const {
+   return std::ranges::lexicographical_compare(a, b, {}, LowerCase, LowerCase);
+}
+
+// More than one only while a head is being read.
+std::ranges::subrange<Header::Fields::const_iterator> Header::Find(std::string_view name) const {
+   return std::ranges::equal_range(_fields, name, CaseInsensitiveStringCmp(),
+                                   [this](Field const& field) { return Text(field.name); });
+}
+
+std::optional<std::string_view> Header::FindField(std::string_view name) const {
+   auto const found = Find(name);
+   if (found.empty()) return {};
+   return Text(found.front().value);
+}
+
+bool Header::GetField(std::string_view name, std::string& value) const {
+   auto const found = FindField(name);
+   if (found) value = *found;
+   return found.has_value();
+}
+
+void Header::SetField(std::string_view name, std::string const& value) {
+   if (!FitsOneLine(name) || !FitsOneLine(value)) throw InvalidArgumentException();
+   RemoveField(name);
+   Field const field{{_text.size(), name.size()}, {_text.size() + name.size(), value.size()}};
+   _text.append(name).append(value);
+   _fields.insert(Find(name).begin(), field);
+}
+
+void Header::RemoveField(std::string_view name) {
+   auto const found = Find(name);
+   _fields.erase(found.begin(), found.end());
+}
+
+void Header::ClearHeader() {
+   _text.clear();
+   _fields.clear();
+   _contentLength = -1;
+   _cookies.clear();
+}
+
+void Header::AppendFields(std::string& head) const {
+   for (Field const& field : _fields) {
+      head.append(Text(field.name)).append(": ").append(Text(field.value)).append(kLineEnd);
+   }
+}
+
+bool Header::GetContentLength(int64_t& length) const {
+   if (_contentLength < 0) return false;
+   length = _contentLength;
+   return true;
+}
+
+int64_t Header::GetContentLength() const {
+   return std::max<int64_t>(_contentLength, -1);
+}
+
+bool Header::IsChunkedTransferEncoding() const {
+   auto const coding = FindField(kTransferEncoding);
+   return coding && !EqualIgnoringCase(*coding, kIdentity);
+}
+
+bool Header::GetKeepAlive() const {
+   return FindField(kConnection) != kClose;
+}
+
+void Header::AddCookie(Cookie* cookie) {
+   _cookies.emplace_back(cookie);
+}
+
+void Header::FromString(std::string_view text, bool response) {
+   if (text.find("\r\n\r\n") != text.npos) throw std::out_of_range("Empty line in a head");
+   ReadLines(text);
+   RefuseContradictions(kContentLength);
+   RefuseContradictions(kTransferEncoding);
+   auto const length = FindField(kContentLength);
+   _contentLength = length ? ParseLength(*length) : -1;
+   TakeCookies(response);
+
+   auto const repeated = std::ranges::unique(
+      _fields, EqualIgnoringCase, [this](Field const& field) { return Text(field.name); });
+   _fields.erase(repeated.begin(), repeated.end());
+}
+
+// Sorts once, at the end: a head made of thousands of fields would else take long.
+void Header::ReadLines(std::string_view text) {
+   while (!text.empty()) {
+      size_t const begin = _text.size();
+      do {
+         _text += TakeLine(text);
+      } while (text.starts_with(' ') || text.starts_with('\t'));
+
+      std::string_view const line = std::string_view(_text).substr(begin);
+      size_t const colon = line.find(':');
+      if (colon == line.npos) continue;
+      auto const piece = [this](std::string_view part) {
+         return Piece{size_t(part.data() - _text.data()), part.size()};
+      };
+      _fields.push_back(
+         {piece(Trimmed(line.substr(0, colon))), piece(Trimmed(line.substr(colon + 1)))});
+   }
+
+   std::ranges::sort(_fields, [this](Field const& a, Field const& b) {
+      CaseInsensitiveStringCmp const less;
+      if (less(Text(a.name), Text(b.name))) return true;
+      return a.name.begin < b.name.begin && !less(Text(b.name), Text(a.name));
+   });
+}
+
+// Peers on the way here may go by another copy than we do, and see another end of the body.
+void Header::RefuseContradictions(std::string_view name) const {
+   auto const copies = Find(name);
+   for (Field const& copy : copies) {
+      if (Text(copy.value) != Text(copies.front().value)) {
+         throw MalformedHeaderException("Contradicting values of " + std::string(name));
+      }
+   }
+}
+
+void Header::TakeCookies(bool response) {
+   auto const found = Find(response ? kSetCookie : kCookie);
+   for (Field const& field : found) {
+      ParseCookieHeaderString(std::string(Text(field.value)), response,
+                              [this](Cookie* cookie) { AddCookie(cookie); });
+      if (!response) break;
+   }
+   _fields.erase(found.begin(), found.end());
+}
+
+void ClientResponseHeader::FromString(std::string const& text) {
+   std::string_view rest = text;
+   if (text.find(kLineEnd) == text.npos) throw MalformedHeaderException("status not found");
+   std::string_view status = TakeLine(rest);
+   status.remove_prefix(status.find(' ') + 1);  // all of it stays when there is no blank
+   status = status.substr(0, status.find(' '));
+   _responseCode = GetResponseCodeInfo(StringUtil::ParseInt(std::string(Trimmed(status))));
+   if (!rest.empty()) Header::FromString(rest, true);
+}
+
+}
