@@ -49,9 +49,12 @@ private:
 // A client without any manners: a bare connection.
 class TestClient {
 public:
-   explicit TestClient(int port) : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+   TestClient() : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
       timeval const patience = {.tv_sec = 60};
       setsockopt(_socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
+   }
+
+   void Connect(int port) const {
       sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(port)};
       address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
       EXPECT_EQ(connect(_socket.Get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
@@ -70,27 +73,42 @@ public:
       return std::exchange(_received, {});
    }
 
-   // One response: its head, and a body of the length that it announces.
-   std::string ReadResponse(bool hasBody = true) {
+   // The head of a response, with the empty line at its end.
+   std::string ReadHead() {
       while (_received.find("\r\n\r\n") == std::string::npos && ReadMore()) {
       }
-      size_t size = _received.find("\r\n\r\n") + 4;
-      size_t const length = _received.find("Content-Length: ");
-      if (hasBody && length < size) size += std::atoi(_received.c_str() + length + 16);
+      return Take(_received.find("\r\n\r\n") + 4);
+   }
+
+   std::string ReadBody(size_t size) {
       while (_received.size() < size && ReadMore()) {
       }
-      std::string const response = _received.substr(0, size);
-      _received.erase(0, size);
-      return response;
+      return Take(size);
+   }
+
+   // One response with a body of the length that its head announces.
+   std::string ReadResponse() {
+      std::string const head = ReadHead();
+      size_t const length = head.find("Content-Length: ");
+      size_t const size = length == std::string::npos ? 0 : std::atoi(&head[length + 16]);
+      while (_received.size() < size && ReadMore()) {
+      }
+      return head + Take(size);
    }
 
    // One request on a connection that stays open.
    std::string Ask(std::string const& request) {
       Send(request);
-      return ReadResponse(!request.starts_with("HEAD"));
+      return request.starts_with("HEAD") ? ReadHead() : ReadResponse();
    }
 
 private:
+   std::string Take(size_t size) {
+      std::string const taken = _received.substr(0, size);
+      _received.erase(0, size);
+      return taken;
+   }
+
    bool ReadMore() {
       char buffer[65536];
       ssize_t const count = recv(_socket.Get(), buffer, sizeof(buffer), 0);
@@ -115,7 +133,7 @@ public:
       _socket->BindAndListen("127.0.0.1", 0);
       Ref<System::TCPBindingInfo> address;
       _socket->GetTCPBindingInfo(address);
-      _port = address->GetPort();
+      port = address->GetPort();
       CreateHttpSvc(_socket.Get(), nullptr, service);
    }
    ~TestServer() { service->Stop(); }
@@ -127,7 +145,11 @@ public:
       service->Start();
    }
 
-   TestClient Connect() const { return TestClient(_port); }
+   TestClient Connect() const {
+      TestClient client;
+      client.Connect(port);
+      return client;
+   }
    // One request on a connection of its own. The service closes it.
    std::string Ask(std::string const& request) const {
       TestClient client = Connect();
@@ -143,10 +165,10 @@ public:
 private:
    System::ScopedPool _pool;
    Ref<System::TCPServerSocket> _socket;
-   int _port = 0;
 
 public:
    Ref<HttpSvc> service;
+   int port = 0;
 };
 
 }
