@@ -9,7 +9,6 @@
 #include <tavrik/system/file.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/mutex.h>
-#include <tavrik/system/sharedLibrary.h>
 #include <tavrik/system/threadPool.h>
 
 #include "main/channel/channelManager.h"

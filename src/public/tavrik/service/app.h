@@ -12,13 +12,13 @@
 #include <tavrik/service/logManager.h>
 #include <tavrik/service/logger.h>
 #include <tavrik/service/plugin.h>
+#include <tavrik/system/sharedLibrary.h>
 
 namespace Tavrik {
 
 class SessionPool;
 
 namespace System {
-class SharedLibrary;
 class ThreadPool;
 }
 
