@@ -69,8 +69,9 @@ public:
    virtual int GetExitStatus() = 0;
    // Makes Run return.
    virtual void Stop() = 0;
-   // Waits for plug-ins and running work, then lets go of what start-up made. After Run, on the
-   // same thread.
+   // Waits for the plug-ins, and for running work as long as "app/shutdownWaitTimeInSecs" says
+   // (15). Then it lets go of what start-up made, unless there is still work that may use it: the
+   // program may wait for that, call again, or end. After Run, on the same thread.
    virtual void Exit() = 0;
 };
 
