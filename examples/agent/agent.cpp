@@ -25,6 +25,7 @@ int main(int argc, char** argv) {
       Service::InitApp(argc, argv, MakeRef<Service::AppInfo>("agent", "1.0.0", 1));
       ServeRoutes(service);
    } catch (std::exception const& error) {
+      if (argc == 2) std::cerr << argv[1] << ": ";
       std::cerr << error.what() << '\n';
       return 1;
    }
