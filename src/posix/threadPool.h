@@ -106,8 +106,6 @@ private:
 
    void BeginShutdown();
    void RunOwnThread(void (ThreadPoolPosix::*body)());
-   // In a catch block.
-   void LogUnhandledException(char const* where) const;
 
    void AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem>& handle);
    bool DoCancel(int fd, int events, int64_t number);

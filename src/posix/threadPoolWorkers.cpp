@@ -9,6 +9,7 @@
 #include <tavrik/system/guard.h>
 #include <tavrik/system/systemFactory.h>
 
+#include "main/logger/unhandledException.h"
 #include "posix/threadPool.h"
 
 // The worker threads. Each asks for the next item when it has done with the last one, and waits
@@ -218,7 +219,7 @@ void ThreadPoolPosix::RunItem(Worker& item) {
       try {
          invoke();
       } catch (...) {
-         LogUnhandledException("Worker");
+         Service::LogUnhandledException(_logger, "Worker");
       }
       return;
    }

@@ -1,0 +1,252 @@
+#include <tavrik/http/documentHandler.h>
+
+#include <algorithm>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include <tavrik/http/request.h>
+#include <tavrik/http/requestHandler.h>
+#include <tavrik/http/response.h>
+#include <tavrik/http/responseCode.h>
+#include <tavrik/service/app.h>
+#include <tavrik/stringUtil.h>
+#include <tavrik/system/file.h>
+#include <tavrik/system/rwLock.h>
+#include <tavrik/system/systemFactory.h>
+
+#include "http/http/discardBody.h"
+#include "http/http/httpHeaderConstants.h"
+#include "http/http/loggedText.h"
+
+namespace Tavrik::Http {
+
+using System::GetSystemFactory;
+
+namespace {
+
+using URIHandler = Functor<void, Request*, Response*>;
+
+// Files are read in pieces of this size: large enough that system calls don't count, small enough
+// that the memory is at hand.
+constexpr int kPieceSize = 64 * 1024;
+
+class DocumentHandler : public System::RWLockableObjectImpl, public RequestHandlerMixin {
+public:
+   DocumentHandler(std::unordered_map<std::string, std::string> const& docRoots,
+                   std::map<std::string, std::string> const& mimeTypes);
+
+   void HandleGet(Request* request, Response* response) override {
+      HandleGetOrHead(request, response, true);
+   }
+   void HandleHead(Request* request, Response* response) override {
+      HandleGetOrHead(request, response, false);
+   }
+
+   void RegisterURIHandler(std::string const& uri, URIHandler const& handler) override;
+   void UnregisterURIHandler(std::string const& uri) override;
+   bool GetURIHandler(std::string const& uri, URIHandler& handler) override;
+
+private:
+   // What a request path leads to.
+   struct Document {
+      std::string root;
+      std::string path;
+      std::string type;
+      int64_t length = -1;
+   };
+
+   void InitMimeMap(std::map<std::string, std::string> const& mimeTypes);
+   std::string GetMimeType(std::string const& extension) const;
+   bool LookupDocRoot(std::string& path, std::string& docRoot) const;
+   ResponseCode::Info const& FindDocument(std::string path, Document& document) const;
+
+   void HandleGetOrHead(Request* request, Response* response, bool withBody);
+   void Answer(Request& request, Response& response, bool withBody);
+
+   // Fixed after construction.
+   std::unordered_map<std::string, std::string> _docRoots;
+   std::map<std::string, std::string> _mimeTypes;
+   bool _chunkedResponsesEnabled = true;
+
+   std::map<std::string, URIHandler> _uriHandlers;  // guarded by the object's lock
+};
+
+DocumentHandler::DocumentHandler(std::unordered_map<std::string, std::string> const& docRoots,
+                                 std::map<std::string, std::string> const& mimeTypes) {
+   std::string description;
+   for (auto const& [prefix, directory] : docRoots) {
+      Ref<System::File> file;
+      GetSystemFactory()->GetFile(directory, file);
+      _docRoots[prefix] = file->GetAbsolutePath();
+      description += (description.empty() ? "" : ";") + directory;
+   }
+   Ref<Service::Config::View> view;
+   Service::GetApp()->GetConfig()->GetMainView(view);
+   view->Get("tavrik/documentHandler/enableChunkedResponses", &_chunkedResponsesEnabled);
+   Service::GetDefaultLogger()->CreateLogger("HTTP server", _logger);
+   TAVRIK_LOG(_logger, info, "HTTP server created with docroots %1, chunked responses enabled: %2",
+              description, _chunkedResponsesEnabled);
+   InitMimeMap(mimeTypes);
+}
+
+void DocumentHandler::InitMimeMap(std::map<std::string, std::string> const& mimeTypes) {
+   _mimeTypes = {
+      {"txt", "text/plain"},         {"html", "text/html"},
+      {"htm", "text/html"},          {"xsd", "text/xml"},
+      {"wsdl", "text/xml"},          {"xml", "text/xml"},
+      {"jpeg", "image/jpeg"},        {"jpg", "image/jpeg"},
+      {"gif", "image/gif"},          {"exe", "application/octet-stream"},
+      {"pdf", "application/pdf"},    {"css", "text/css"},
+      {"doc", "application/msword"}, {"ico", "image/x-icon"},
+      {"png", "image/png"},          {"js", "text/javascript"},
+   };
+   for (auto const& [extension, type] : mimeTypes) _mimeTypes[extension] = type;
+}
+
+std::string DocumentHandler::GetMimeType(std::string const& extension) const {
+   auto const found = _mimeTypes.find(StringUtil::ToLower(extension));
+   if (found != _mimeTypes.end()) return found->second;
+   TAVRIK_LOG(_logger, error, "Unknown file extension: %1", LoggedText(extension));
+   return {};
+}
+
+// The URI as it is looked up.
+std::string WithoutQuery(std::string const& uri) {
+   return StringUtil::ToLower(uri.substr(0, uri.find('?')));
+}
+
+void DocumentHandler::RegisterURIHandler(std::string const& uri, URIHandler const& handler) {
+   System::WriteGuard guard(*this);
+   _uriHandlers.try_emplace(uri, handler);
+}
+
+void DocumentHandler::UnregisterURIHandler(std::string const& uri) {
+   decltype(_uriHandlers)::node_type removed;
+   System::WriteGuard guard(*this);
+   if (_uriHandlers.contains(WithoutQuery(uri))) removed = _uriHandlers.extract(uri);
+}
+
+bool DocumentHandler::GetURIHandler(std::string const& uri, URIHandler& handler) {
+   URIHandler copy;
+   {
+      System::ReadGuard guard(*this);
+      auto const found = _uriHandlers.find(WithoutQuery(uri));
+      if (found == _uriHandlers.end()) return false;
+      copy = found->second;
+   }
+   handler.Swap(copy);
+   return true;
+}
+
+// On success `path` is what follows the prefix.
+bool DocumentHandler::LookupDocRoot(std::string& path, std::string& docRoot) const {
+   size_t longest = 0;
+   for (auto const& [prefix, directory] : _docRoots) {
+      if (prefix.size() <= longest || !path.starts_with(prefix)) continue;
+      longest = prefix.size();
+      docRoot = directory;
+   }
+   path.erase(0, longest);
+   return longest > 0;
+}
+
+// Without "." and "..", which climb no higher than the start.
+std::string Normalize(std::string const& path) {
+   std::vector<std::string> segments, kept;
+   StringUtil::Tokenize(path, segments, "/");
+   for (std::string& segment : segments) {
+      if (segment == ".") continue;
+      if (segment != "..")
+         kept.push_back(std::move(segment));
+      else if (!kept.empty())
+         kept.pop_back();
+   }
+   std::string normalized;
+   for (std::string const& segment : kept) normalized += '/' + segment;
+   return normalized;
+}
+
+ResponseCode::Info const& DocumentHandler::FindDocument(std::string path,
+                                                        Document& document) const {
+   // System calls would take the path to end at the zero byte, behind the check of its extension.
+   if (path.find('\0') != std::string::npos || !LookupDocRoot(path, document.root))
+      return ResponseCode::NotFound;
+
+   Ref<System::File> file;
+   GetSystemFactory()->GetFile(document.root + Normalize(path), file);
+   if (!file->Exists()) return ResponseCode::NotFound;
+   if (file->IsDirectory()) {
+      GetSystemFactory()->GetFile(file->GetAbsolutePath() + "/index.html", file);
+      if (!file->Exists()) return ResponseCode::Forbidden;
+   }
+   document.path = file->GetAbsolutePath();
+   document.type = GetMimeType(file->GetFileExtension());
+   document.length = file->GetLength();
+   bool const mayBeSent =
+      !document.type.empty() && document.path.starts_with(document.root) && document.length >= 0;
+   return mayBeSent ? ResponseCode::Ok : ResponseCode::NotFound;
+}
+
+// No more than was announced, however the file grows. A file that has shrunk ends early; the
+// response then closes the connection.
+void CopyFile(std::string const& path, int64_t length, Response& response) {
+   Ref<Reader> reader;
+   GetSystemFactory()->CreateFileReader(path, reader);
+   auto const piece = std::make_unique_for_overwrite<char[]>(kPieceSize);
+   while (length > 0) {
+      int const count = reader->Read(piece.get(), int(std::min<int64_t>(length, kPieceSize)));
+      if (count < 0) break;
+      if (count > 0) response.Write(piece.get(), count);
+      length -= count;
+   }
+}
+
+void DocumentHandler::HandleGetOrHead(Request* request, Response* response, bool withBody) {
+   DiscardBody(request, [self = Ref<DocumentHandler>(this), request = Ref<Request>(request),
+                         response = Ref<Response>(response),
+                         withBody] { self->Answer(*request, *response, withBody); });
+}
+
+void DocumentHandler::Answer(Request& request, Response& response, bool withBody) {
+   if (_chunkedResponsesEnabled && request.GetHttpVersion() > 0x10F)
+      response.SetChunkedEncodingAllowed();
+   std::string const path = request.GetPath();
+   if (URIHandler callback; GetURIHandler(path, callback))
+      return callback.Invoke(&request, &response);
+
+   char const* const method = withBody ? HttpHeaderConstants::kGet : HttpHeaderConstants::kHead;
+   Document document;
+   ResponseCode::Info const& status = FindDocument(path, document);
+   if (status.code == ResponseCode::NotFound.code) {
+      response.SendError(status);
+      TAVRIK_LOG(_logger, verbose, "Sent NotFound response for %1 %2", method, LoggedText(path));
+   } else if (status.code == ResponseCode::Forbidden.code) {
+      response.SendError(status);
+      TAVRIK_LOG(_logger, verbose, "Sent Forbidden response for %1 %2 (from %3)", method,
+                 LoggedText(path), document.root);
+   } else {
+      response.SetContentType(document.type, "");
+      response.SetContentLength(document.length);
+      if (withBody) CopyFile(document.path, document.length, response);
+      response.Complete();
+      TAVRIK_LOG(_logger, verbose, "Sent response for %1 %2 (from %3)", method, LoggedText(path),
+                 document.root);
+   }
+}
+
+}
+
+void CreateHTTPDocRequestHandler(std::unordered_map<std::string, std::string> const& docRoots,
+                                 std::map<std::string, std::string> const& mimeTypes,
+                                 Ref<RequestHandler>& handler) {
+   handler = MakeRef<DocumentHandler>(docRoots, mimeTypes);
+}
+
+void CreateHTTPDocRequestHandler(std::string const& docRoot,
+                                 std::map<std::string, std::string> const& mimeTypes,
+                                 Ref<RequestHandler>& handler) {
+   CreateHTTPDocRequestHandler({{"/", docRoot}}, mimeTypes, handler);
+}
+
+}

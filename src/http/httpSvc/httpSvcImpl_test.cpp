@@ -1,0 +1,91 @@
+#include "http/httpSvc/httpSvcImpl.h"
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <chrono>
+#include <thread>
+
+#include "http/httpSvc/testServer.h"
+#include "posix/testStream.h"
+
+using namespace Tavrik;
+using namespace Tavrik::Http;
+
+namespace {
+
+using System::Try;
+using testing::HasSubstr;
+
+void Greet(Request*, Response* response) {
+   response->Write("hello", 5);
+   response->Complete();
+}
+
+TEST(HttpSvc, StartsOnceWithASocketAndAHandler) {
+   TestServer server;
+   EXPECT_EQ(Try([&] { server.service->Start(); }), "No RequestHandler has been set");
+   server.service->SetRequestHandler(nullptr);
+   server.service->AddRequestHandler("/greet", MakeRef<TestHandler>(Greet).Get());
+   server.service->Start();
+   server.service->Start();
+   EXPECT_EQ(Try([&] { server.service->AddRequestHandler("/", nullptr); }), "Already initialized");
+   EXPECT_THAT(server.Ask("GET /greet HTTP/1.0\r\n\r\n"), HasSubstr("hello"));
+   EXPECT_THAT(server.Ask("GET /other HTTP/1.0\r\n\r\n"), HasSubstr(" 404 "));
+   server.service->Stop();
+   EXPECT_EQ(Try([&] { server.service->Start(); }), "ServerSocket not set");
+   EXPECT_THAT(server.End(), HasSubstr("Request to start ignored, already started"));
+}
+
+// Until there are descriptors again the client waits, and the log stays readable.
+TEST(HttpSvc, OutlivesAShortageOfDescriptors) {
+   TestServer server;
+   server.Start(Greet);
+   TestClient client;
+   rlimit usual;
+   getrlimit(RLIMIT_NOFILE, &usual);
+   rlimit const none = {.rlim_cur = 3, .rlim_max = usual.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &none);
+   auto const start = std::chrono::steady_clock::now();
+   client.Connect(server.port);
+   std::this_thread::sleep_for(std::chrono::milliseconds(350));
+   setrlimit(RLIMIT_NOFILE, &usual);
+   auto const seconds =
+      std::chrono::ceil<std::chrono::seconds>(std::chrono::steady_clock::now() - start);
+   EXPECT_THAT(client.Ask("GET / HTTP/1.1\r\n\r\n"), HasSubstr("hello"));
+
+   std::string const log = server.End();
+   int lines = 0;
+   for (size_t at = 0; (at = log.find("accept failure", at)) != std::string::npos; ++at) lines++;
+   EXPECT_GE(lines, 1);
+   EXPECT_LE(lines, seconds.count());
+}
+
+// Its second accept can't be started.
+class BusySocket : public ObjectImpl, public virtual System::ServerSocket {
+public:
+   void Accept(Ref<System::Stream>&) override {}
+   void AsyncAccept(AcceptFunctor const&) override {
+      if (++_starts == 2) throw FullException();
+      if (_starts == 3) startedAgain.Open();
+   }
+   void Close() override {}
+
+   System::Gate startedAgain;
+
+private:
+   std::atomic<int> _starts = 0;
+};
+
+TEST(HttpSvc, IsNotDeafWhenAnAcceptCannotBeStarted) {
+   TestServer const server;
+   Ref<BusySocket> const socket = MakeRef<BusySocket>();
+   Ref<HttpSvcImpl> const service = MakeRef<HttpSvcImpl>(socket.Get(), nullptr);
+   service->SetRequestHandler(nullptr);
+   service->Start();
+   service->AcceptHttpConn(socket.Get(), nullptr, nullptr);
+   socket->startedAgain.Pass();
+   service->Stop();
+}
+
+}

@@ -1,0 +1,174 @@
+#pragma once
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <cstdlib>
+#include <functional>
+#include <string>
+#include <utility>
+
+#include <tavrik/http/httpSvc.h>
+#include <tavrik/http/request.h>
+#include <tavrik/http/requestHandler.h>
+#include <tavrik/http/response.h>
+#include <tavrik/system/systemFactory.h>
+#include <tavrik/system/tcpSocket.h>
+
+#include "main/service/installedApp.h"
+#include "main/service/testApp.h"
+#include "posix/descriptor.h"
+#include "posix/testPool.h"
+
+// For tests of the HTTP server.
+namespace Tavrik::Http {
+
+// Serves every method with one function.
+class TestHandler : public ObjectImpl, public RequestHandlerMixin {
+public:
+   using Function = std::function<void(Request*, Response*)>;
+
+   explicit TestHandler(Function const& serve) : _serve(serve) {}
+   void HandleGet(Request* request, Response* response) override { _serve(request, response); }
+   void HandleHead(Request* request, Response* response) override { _serve(request, response); }
+   void HandlePost(Request* request, Response* response) override { _serve(request, response); }
+   void HandlePut(Request* request, Response* response) override { _serve(request, response); }
+   void HandleDelete(Request* request, Response* response) override { _serve(request, response); }
+   void RegisterURIHandler(std::string const&, Functor<void, Request*, Response*> const&) override {
+   }
+   void UnregisterURIHandler(std::string const&) override {}
+   bool GetURIHandler(std::string const&, Functor<void, Request*, Response*>&) override {
+      return false;
+   }
+
+private:
+   Function const _serve;
+};
+
+// A client without any manners: a bare connection.
+class TestClient {
+public:
+   TestClient() : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+      timeval const patience = {.tv_sec = 60};
+      setsockopt(_socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
+   }
+
+   void Connect(int port) const {
+      sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(port)};
+      address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+      EXPECT_EQ(connect(_socket.Get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+   }
+
+   int GetSocket() const { return _socket.Get(); }
+
+   void Send(std::string const& text) const {
+      EXPECT_EQ(send(_socket.Get(), text.data(), text.size(), MSG_NOSIGNAL), ssize_t(text.size()));
+   }
+
+   // All that comes until the server closes.
+   std::string ReadToEnd() {
+      while (ReadMore()) {
+      }
+      return std::exchange(_received, {});
+   }
+
+   // The head of a response, with the empty line at its end.
+   std::string ReadHead() {
+      while (_received.find("\r\n\r\n") == std::string::npos && ReadMore()) {
+      }
+      return Take(_received.find("\r\n\r\n") + 4);
+   }
+
+   std::string ReadBody(size_t size) {
+      while (_received.size() < size && ReadMore()) {
+      }
+      return Take(size);
+   }
+
+   // One response with a body of the length that its head announces.
+   std::string ReadResponse() {
+      std::string const head = ReadHead();
+      size_t const length = head.find("Content-Length: ");
+      size_t const size = length == std::string::npos ? 0 : std::atoi(&head[length + 16]);
+      while (_received.size() < size && ReadMore()) {
+      }
+      return head + Take(size);
+   }
+
+   // One request on a connection that stays open.
+   std::string Ask(std::string const& request) {
+      Send(request);
+      return request.starts_with("HEAD") ? ReadHead() : ReadResponse();
+   }
+
+private:
+   std::string Take(size_t size) {
+      std::string const taken = _received.substr(0, size);
+      _received.erase(0, size);
+      return taken;
+   }
+
+   bool ReadMore() {
+      char buffer[65536];
+      ssize_t const count = recv(_socket.Get(), buffer, sizeof(buffer), 0);
+      EXPECT_TRUE(count >= 0 || errno == ECONNRESET) << "waited in vain";
+      if (count > 0) _received.append(buffer, count);
+      return count > 0;
+   }
+
+   System::Descriptor _socket;
+   std::string _received;
+};
+
+// An application with these settings, a thread pool, and a service that is not started yet.
+class TestServer {
+public:
+   explicit TestServer(System::Settings const& settings = {}, System::Settings const& pool = {})
+      : _pool(pool) {
+      Ref<Service::TestApp> const app = MakeRef<Service::TestApp>();
+      app->config = System::TestConfig(settings).config;
+      EXPECT_TRUE(Service::InstallApp(app.Get()));
+      System::GetSystemFactory()->CreateTCPServerSocket(_socket);
+      _socket->BindAndListen("127.0.0.1", 0);
+      Ref<System::TCPBindingInfo> address;
+      _socket->GetTCPBindingInfo(address);
+      port = address->GetPort();
+      CreateHttpSvc(_socket.Get(), nullptr, service);
+   }
+   ~TestServer() { service->Stop(); }
+
+   // Serves all paths with one function.
+   void Start(TestHandler::Function const& serve) { Start(MakeRef<TestHandler>(serve).Get()); }
+   void Start(RequestHandler* handler) {
+      service->SetRequestHandler(handler);
+      service->Start();
+   }
+
+   TestClient Connect() const {
+      TestClient client;
+      client.Connect(port);
+      return client;
+   }
+   // One request on a connection of its own. The service closes it.
+   std::string Ask(std::string const& request) const {
+      TestClient client = Connect();
+      client.Send(request);
+      return client.ReadToEnd();
+   }
+   // Ends the pool and returns the log.
+   std::string End() {
+      service->Stop();
+      return _pool.End();
+   }
+
+private:
+   System::ScopedPool _pool;
+   Ref<System::TCPServerSocket> _socket;
+
+public:
+   Ref<HttpSvc> service;
+   int port = 0;
+};
+
+}

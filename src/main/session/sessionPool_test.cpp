@@ -1,0 +1,261 @@
+#include <atomic>
+#include <future>
+#include <random>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include <tavrik/exception.h>
+#include <tavrik/perfCounter/lwStatsBuilder.h>
+#include <tavrik/stringUtil.h>
+#include <tavrik/system/clock.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/nativeMutex.h>
+
+#include "main/service/installedApp.h"
+#include "main/service/testApp.h"
+#include "main/session/testSession.h"
+#include "posix/testPool.h"
+
+namespace Tavrik {
+namespace {
+
+constexpr int64_t kMillisecond = 1000, kHour = 3600'000'000;
+
+int64_t In(int64_t microseconds) {
+   return System::GetMonotonicTime() + microseconds;
+}
+
+class Sessions : public testing::Test {
+protected:
+   Sessions() {
+      CreateSessionPool(_sessions);
+      _app->config = _config.config;
+      EXPECT_TRUE(Service::InstallApp(_app.Get()));
+   }
+
+   // The pool and its sessions hold each other.
+   ~Sessions() override {
+      RefList<Session> left;
+      if (_sessions) _sessions->GetAllSessions(left);
+      for (auto const& session : left) _sessions->UnregisterSession(session->GetId());
+   }
+
+   // Notes when it is closed.
+   Ref<TestSession> Make() {
+      auto session = MakeRef<TestSession>(_sessions.Get());
+      session->SetObject("note", MakeRef<TestSessionObject>([this, id = session->GetId()] {
+                                    System::Guard guard(_lock);
+                                    _closed.push_back(id);
+                                 }).Get());
+      return session;
+   }
+
+   std::vector<std::string> GetClosed() {
+      System::Guard guard(_lock);
+      return _closed;
+   }
+
+   // Sessions that expire earlier have been closed then.
+   void WaitForReaper(int64_t lifeTime) {
+      auto const closed = std::make_shared<std::promise<void>>();
+      auto last = MakeRef<TestSession>(_sessions.Get());
+      last->SetObject("last", MakeRef<TestSessionObject>([closed] { closed->set_value(); }).Get());
+      last->SetExpirationDate(In(lifeTime));
+      closed->get_future().wait();
+   }
+
+   bool IsRegistered(Ref<TestSession> const& session) {
+      Ref<Session> found;
+      return _sessions->LookupSession(session->GetId(), found) && found == session.Get();
+   }
+
+   System::NativeMutex _lock;
+   std::vector<std::string> _closed;
+   System::ScopedPool _pool;
+   Ref<SessionPool> _sessions;
+   System::TestConfig _config{{}};
+   Ref<Service::TestApp> _app = MakeRef<Service::TestApp>();
+};
+
+TEST_F(Sessions, EndInTheOrderOfTheirDates) {
+   auto const lasting = Make(), postponed = Make(), early = Make();
+   std::vector<Ref<TestSession>> sameDate = {Make(), Make(), Make()};
+   lasting->SetExpirationDate(System::InfiniteTimeDuration);
+   postponed->SetExpirationDate(In(5 * kMillisecond));
+   postponed->SetExpirationDate(In(kHour));
+   int64_t const date = In(20 * kMillisecond);
+   for (auto const& session : sameDate) session->SetExpirationDate(date);
+   early->SetExpirationDate(In(10 * kMillisecond));
+   WaitForReaper(30 * kMillisecond);
+
+   std::vector<std::string> expected;
+   for (auto const& session : sameDate) expected.push_back(session->GetId());
+   std::sort(expected.begin(), expected.end());
+   expected.insert(expected.begin(), early->GetId());
+   EXPECT_EQ(GetClosed(), expected);
+   EXPECT_FALSE(IsRegistered(early));
+   EXPECT_TRUE(IsRegistered(postponed));
+   EXPECT_TRUE(IsRegistered(lasting));
+
+   EXPECT_TRUE(_sessions->UnregisterSession(lasting->GetId()));
+   EXPECT_TRUE(lasting->IsClosed());
+   EXPECT_FALSE(_sessions->UnregisterSession(lasting->GetId()));
+   lasting->SetExpirationDate(In(kHour));
+   EXPECT_FALSE(IsRegistered(lasting));
+}
+
+// The date is stored before the pool hears of it.
+TEST_F(Sessions, AreNotClosedWhenTheirNewDateIsOnItsWayToThePool) {
+   auto const session = MakeRef<TestSession>();  // its dates don't reach the pool by themselves
+   session->SetExpirationDate(In(5 * kMillisecond));
+   _sessions->RegisterSession(session.Get());
+   session->SetExpirationDate(In(40 * kMillisecond));
+   WaitForReaper(10 * kMillisecond);
+   EXPECT_FALSE(session->IsClosed());
+   WaitForReaper(45 * kMillisecond);
+   EXPECT_TRUE(session->IsClosed());
+}
+
+// One object's failure must not keep the other sessions alive, nor must a thread without a pool.
+TEST_F(Sessions, EndWhateverGoesWrongWithOthers) {
+   auto const failing = Make(), next = Make();
+   failing->SetObject("failing",
+                      MakeRef<TestSessionObject>([] { throw Exception("broken"); }).Get());
+   std::thread([&] {
+      EXPECT_THROW(failing->SetExpirationDate(In(0)), WrongThreadException);
+   }).join();
+   next->SetExpirationDate(In(kMillisecond));
+   WaitForReaper(2 * kMillisecond);
+   EXPECT_EQ(GetClosed(), (std::vector{failing->GetId(), next->GetId()}));
+}
+
+TEST_F(Sessions, AreListedByUserAndCounted) {
+   auto const anonymous = Make(), known = Make();
+   known->SetAuthData(MakeRef<TestSessionObject>([] {}, "ann").Get());
+   for (auto const& session : {anonymous, known}) session->SetExpirationDate(In(kHour));
+   std::string ticket;
+   EXPECT_TRUE(_sessions->AcquireSessionTicket(known->GetId(), ticket));
+
+   RefList<Session> found = {anonymous};
+   _sessions->GetSessionsForUser("ann", found);
+   _sessions->GetSessionsForUser("", found);
+   EXPECT_EQ(found, (RefList<Session>{anonymous, known}));
+
+   PerfCounter::LwStatsBuilderImpl builder;
+   _sessions->GetStats(builder);
+   long long total = 0;
+   EXPECT_TRUE(builder.GetTotalCount("/SessionPool/NumSessions", total));
+   EXPECT_EQ(total, 2);
+   std::string const key = "/SessionPool/Session/Id='" + known->GetId() +
+                           "'/Username='ann'/SessionTicket/OutstandingTickets";
+   EXPECT_TRUE(builder.GetTotalCount(key.c_str(), total)) << key;
+   EXPECT_EQ(total, 1);
+}
+
+class SessionTickets : public Sessions {
+protected:
+   SessionTickets() { _session->SetExpirationDate(In(kHour)); }
+
+   std::string Acquire() {
+      std::string ticket = "unchanged";
+      _sessions->AcquireSessionTicket(_session->GetId(), ticket);
+      return ticket;
+   }
+
+   bool Use(std::string const& ticket) {
+      Ref<Session> session;
+      return _sessions->UseSessionTicket(ticket, session) && session == _session.Get();
+   }
+
+   Ref<TestSession> _session = Make();
+};
+
+TEST_F(SessionTickets, WorkOnce) {
+   for (int round = 0; round < 100; ++round) {
+      std::string const ticket = Acquire();
+      std::atomic<int> uses = 0;
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < 4; ++i) threads.emplace_back([&] { uses += Use(ticket); });
+      threads.clear();
+      ASSERT_EQ(uses, 1);
+   }
+}
+
+TEST_F(SessionTickets, EndWithTheirSession) {
+   std::string const ticket = Acquire();
+   _session->CloseSession();
+   EXPECT_TRUE(IsRegistered(_session));
+   EXPECT_FALSE(Use(ticket));
+   EXPECT_EQ(Acquire(), "unchanged");
+   _sessions->UnregisterSession(_session->GetId());
+   EXPECT_EQ(Acquire(), "unchanged");
+}
+
+TEST_F(SessionTickets, EndWithTheirTime) {
+   _config.view->Set("tavrik/sessionTicketTimeoutSeconds", 0);
+   std::string const ticket = Acquire();
+   for (long long outstanding = 1; outstanding > 0;) {
+      PerfCounter::LwStatsBuilderImpl builder;
+      _session->GetStats(builder);
+      ASSERT_TRUE(builder.GetTotalCount("/SessionTicket/OutstandingTickets", outstanding));
+   }
+   EXPECT_FALSE(Use(ticket));
+}
+
+// A session that only the pool has held closes in the pool's own destructor.
+TEST_F(SessionTickets, MayOutliveThePool) {
+   auto session = MakeRef<TestSession>();
+   _sessions->RegisterSession(session.Get());
+   std::string ticket;
+   EXPECT_TRUE(_sessions->AcquireSessionTicket(session->GetId(), ticket));
+   std::atomic<bool> closed = false;
+   session->SetObject("closed", MakeRef<TestSessionObject>([&] { closed = true; }).Get());
+   session.Reset();
+   _sessions->UnregisterSession(_session->GetId());
+   _session.Reset();
+   _sessions.Reset();
+   _pool.End();
+   EXPECT_TRUE(closed);
+}
+
+class SoakSessions : public Sessions {};
+
+TEST_F(SoakSessions, ThousandsExpireWithinASecond) {
+   constexpr int kSessions = 10'000, kSecond = 1000'000;
+   std::set<std::string> ids;
+   int64_t const start = In(kSecond / 2);
+   for (int i = 0; i < kSessions; ++i) {
+      auto const session = Make();
+      ids.insert(session->GetId());
+      session->SetExpirationDate(start + i * (kSecond / kSessions));
+   }
+   WaitForReaper(start + kSecond - System::GetMonotonicTime());
+   RecordProperty("lateByMicroseconds",
+                  std::to_string(System::GetMonotonicTime() - start - kSecond));
+   auto const closed = GetClosed();
+   EXPECT_EQ(closed.size(), ids.size());
+   EXPECT_EQ(std::set(closed.begin(), closed.end()), ids);
+}
+
+TEST_F(SoakSessions, AreNeverClosedEarlyWhileThreadsMoveTheirDate) {
+   auto const session = Make();
+   std::vector<std::jthread> threads;
+   for (int i = 0; i < 8; ++i) {
+      threads.emplace_back([&] {
+         _pool->EnlistThisThread();
+         for (int moves = 0; moves < 20'000; ++moves) {
+            session->SetExpirationDate(In(500 * kMillisecond));
+            session->SetExpirationDate(In(kHour));
+         }
+         _pool->DelistThisThread();
+      });
+   }
+   threads.clear();
+   WaitForReaper(1000 * kMillisecond);
+   EXPECT_FALSE(session->IsClosed());
+   EXPECT_TRUE(IsRegistered(session));
+}
+
+}
+}
