@@ -17,6 +17,15 @@ ssize_t WriteNow(int descriptor, char const* buffer, int length) {
    return sent < 0 && errno == ENOTSOCK ? write(descriptor, buffer, length) : sent;
 }
 
+ssize_t WriteNow(int descriptor, std::span<iovec> pieces) {
+   msghdr message = {};
+   message.msg_iov = pieces.data();
+   message.msg_iovlen = pieces.size();
+   ssize_t const sent = sendmsg(descriptor, &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+   return sent < 0 && errno == ENOTSOCK ? writev(descriptor, pieces.data(), int(pieces.size()))
+                                        : sent;
+}
+
 int WriteAll(int descriptor, char const* data, int length) {
    while (length > 0) {
       ssize_t const written = write(descriptor, data, length);

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <sys/types.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
+#include <span>
 #include <utility>
 
 namespace Tavrik::System {
@@ -37,6 +39,7 @@ private:
 // SIGPIPE.
 ssize_t ReadNow(int descriptor, char* buffer, int length);
 ssize_t WriteNow(int descriptor, char const* buffer, int length);
+ssize_t WriteNow(int descriptor, std::span<iovec> pieces);
 
 // Writes everything, however many calls that takes. Returns 0 or the error number.
 int WriteAll(int descriptor, char const* data, int length);

@@ -2,6 +2,7 @@
 
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include <tavrik/assert.h>
@@ -118,6 +119,16 @@ int GenericStreamPosix::Read(char* buffer, int length) {
 void GenericStreamPosix::Write(char const* buffer, int length) {
    SyncOperation operation(*this, _asyncWrite, length, 1);
    operation.End(operation.descriptor->WriteAll(buffer, length));
+}
+
+void GenericStreamPosix::WritePieces(std::span<std::string_view const> pieces) {
+   TAVRIK_ASSERT(pieces.size() <= MaxPieces);
+   iovec records[MaxPieces];
+   std::transform(pieces.begin(), pieces.end(), records, [](std::string_view piece) {
+      return iovec{const_cast<char*>(piece.data()), piece.size()};
+   });
+   SyncOperation operation(*this, _asyncWrite, int(pieces.size()), 1);
+   operation.End(operation.descriptor->WriteAll({records, pieces.size()}));
 }
 
 // The caller's functor travels with the registration: a pool that ends lets go of both, and so of

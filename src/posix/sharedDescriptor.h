@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include <tavrik/system/nativeMutex.h>
@@ -35,6 +36,8 @@ public:
    int Read(char* buffer, int length, int& received);
    // Writes everything. Returns 0 or the error number; then a part may have been written.
    int WriteAll(char const* buffer, int length);
+   // The same for pieces that lie apart, none of them empty. Changes the records.
+   int WriteAll(std::span<iovec> pieces);
 
 private:
    class Wakeup;

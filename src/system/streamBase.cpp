@@ -237,6 +237,12 @@ void StreamBase::Expire(std::string const& description) {
                     ticks * int64_t{5000}, description);
 }
 
+void StreamBase::WritePieces(std::span<std::string_view const> pieces) {
+   std::string joined;
+   for (std::string_view piece : pieces) joined += piece;
+   Write(joined.data(), int(joined.size()));
+}
+
 void StreamBase::GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
                                 Ref<BindingInfo>& peer) {
    local = type == typeid(Authd::AuthdBindingInfo) ? _authdBindingInfo : nullptr;

@@ -2,7 +2,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <span>
 #include <string>
+#include <string_view>
 
 #include <tavrik/system/mutex.h>
 #include <tavrik/system/stream.h>
@@ -37,6 +39,11 @@ public:
    // Knows only the information that others have left with the stream.
    void GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
                        Ref<BindingInfo>& peer) override;
+
+   // Writes the pieces one behind the other, as one Write does: at most MaxPieces, none of them
+   // empty.
+   static constexpr size_t MaxPieces = 16;
+   virtual void WritePieces(std::span<std::string_view const> pieces);
 
    virtual void CloseNoLock() = 0;
    // Tells the peer that no more bytes will come; reading goes on. A stream that can't do that does

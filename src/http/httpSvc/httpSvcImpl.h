@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include <tavrik/exception.h>
 #include <tavrik/http/httpSvc.h>
@@ -16,6 +17,8 @@
 #include "http/httpSvc/httpSvcConfig.h"
 
 namespace Tavrik::Http {
+
+class HttpConnection;
 
 // While it is started, one accept is outstanding. Every accepted stream waits, without a thread,
 // until it is readable; PendingRequest then has one request served. Each wait holds a reference to
@@ -46,6 +49,9 @@ public:
    void AcceptHttpConn(System::ServerSocket* socket, Exception* error, System::Stream* stream);
    // Completes a stream's wait for its next request (pendingRequest.cpp).
    void PendingRequest(System::Stream* stream, Exception* error, int count);
+   // After an answer: has the next request served as soon as the stream is readable. `readAhead` is
+   // what has been read of it already.
+   void AwaitRequest(System::Stream& stream, std::string_view readAhead);
 
 private:
    enum State { NOT_READY = 1, READY, FAILED, STARTED, STOPPED };
@@ -70,6 +76,10 @@ private:
    char const* InState() const;
    // For one request; null unless the service is started.
    std::shared_ptr<HandlerTable const> GetHandlers();
+
+   void StartRequest(System::Stream& stream, std::string_view readAhead);
+   void ContinueRequest(Ref<HttpConnection> const& connection, System::Stream& stream,
+                        Exception* error);
 
    // With the lock held, before the table changes.
    HandlerTable& ChangeHandlers();

@@ -13,8 +13,8 @@ namespace Tavrik::Http {
 
 class Cookie;
 
-// One HTTP request, as its handler sees it: the head, and the body as a source of bytes. It lives as
-// long as somebody holds a reference to it or to its response. One thread uses it at a time.
+// One HTTP request, as its handler sees it: the head, and the body as a source of bytes. It lives
+// as long as somebody holds a reference to it or to its response. One thread uses it at a time.
 //
 // Who doesn't read the body to its end costs the client its connection, nothing else.
 class TAVRIK_API Request : public virtual Reader {
@@ -51,8 +51,9 @@ public:
                                Ref<System::BindingInfo>& peer) = 0;
 
    // Like Read, but holds no thread while the client is slow. Call it on a thread that is enlisted
-   // in a thread pool. The functor runs once, on a worker: with the number of bytes, 0 at the end of
-   // the body, or an exception that is borrowed for the call. It may read on. One read at a time.
+   // in a thread pool. The functor runs once, on a worker: with the number of bytes, 0 at the end
+   // of the body, or an exception that is borrowed for the call. It may read on. One read at a
+   // time.
    virtual void AsyncRead(char* buffer, unsigned int length, ReadFunctor const& done) = 0;
 };
 

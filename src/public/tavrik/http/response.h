@@ -29,8 +29,8 @@ struct Info;
 // longer one goes out in chunks, or, to a client that knows no chunks, until the connection closes;
 // unless SetContentLength has announced its length. Writing waits for slow clients.
 //
-// The head is out with the first block. Changing it afterwards is refused with an IOException. After
-// a failed write nothing more can be sent.
+// The head is out with the first block. Changing it afterwards is refused with an IOException.
+// After a failed write nothing more can be sent.
 class TAVRIK_API Response : public virtual Writer {
 public:
    // Appends to the body. With the last byte of the announced length the response is complete.

@@ -1,0 +1,165 @@
+#include "http/httpSvc/httpConnection.h"
+
+#include <typeinfo>
+#include <utility>
+#include <vector>
+
+#include <tavrik/http/requestHandler.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/nativeMutex.h>
+
+#include "http/httpSvc/httpConnectionClose.h"
+#include "http/httpSvc/httpSvcImpl.h"
+
+namespace Tavrik::Http {
+
+// Who was used last is taken first: its memory is still in the processor's cache.
+class HttpConnection::Pool {
+public:
+   // Never destroyed: threads may outlive main.
+   static Pool& Get() {
+      static Pool& pool = *new Pool;
+      return pool;
+   }
+
+   HttpConnection* Take() {
+      {
+         System::Guard guard(_lock);
+         if (!_free.empty()) {
+            HttpConnection* const taken = _free.back();
+            _free.pop_back();
+            return taken;
+         }
+      }
+      return new HttpConnection;
+   }
+
+   void Return(HttpConnection* connection) {
+      {
+         System::Guard guard(_lock);
+         if (_free.size() < MaxFree) return _free.push_back(connection);
+      }
+      delete connection;
+   }
+
+private:
+   // A burst of slow clients must not cost memory for years.
+   static constexpr size_t MaxFree = 256;
+
+   Pool() { _free.reserve(MaxFree); }
+
+   System::NativeMutex _lock;
+   std::vector<HttpConnection*> _free;
+};
+
+Ref<HttpConnection> HttpConnection::GetHttpConnection(HttpSvcImpl* service,
+                                                      Ref<HttpSvcConfig> const& config,
+                                                      std::shared_ptr<HandlerTable const> handlers,
+                                                      System::Stream* stream,
+                                                      std::string_view readAhead) {
+   Ref<HttpConnection> connection = Pool::Get().Take();
+   connection->_stream.Reset(stream);
+   connection->_state = State::ReadingHead;
+   connection->_service.Reset(service);
+   connection->_config = config;
+   connection->_handlers = std::move(handlers);
+   stream->SetReadTimeout(config->_readTimeout);  // that of a session may have been longer
+   connection->_request.ResetStream(stream, readAhead);
+   connection->_response.ResetStream(stream);
+   return connection;
+}
+
+bool HttpConnection::ProcessRequest() {
+   try {
+      try {
+         switch (_request.BufferRequest()) {
+            case RequestImpl::HeadState::Incomplete:
+               return false;
+            case RequestImpl::HeadState::Complete:
+               Dispatch();
+               break;
+            case RequestImpl::HeadState::Closed:
+               Abort();
+               break;
+         }
+      } catch (MalformedHeaderException const& error) {
+         _response.SendError(ResponseCode::BadRequest, error.what());
+      } catch (NotSupportedException const&) {
+         _response.SendError(ResponseCode::NotImplemented);
+      }
+   } catch (...) {
+      Abort();
+      throw;
+   }
+   return true;
+}
+
+void HttpConnection::Dispatch() {
+   _state = State::InHandler;
+   RequestHandler* const handler = _handlers->Lookup(_request.GetPath());
+   if (!handler) return _response.SendError(ResponseCode::NotFound);
+   switch (_request.GetMethod()) {
+      case HttpMethod::Get:
+         return handler->HandleGet(&_request, &_response);
+      case HttpMethod::Head:
+         return handler->HandleHead(&_request, &_response);
+      case HttpMethod::Post:
+         return handler->HandlePost(&_request, &_response);
+      case HttpMethod::Put:
+         return handler->HandlePut(&_request, &_response);
+      case HttpMethod::Delete:
+         return handler->HandleDelete(&_request, &_response);
+      case HttpMethod::Connect:
+         break;
+   }
+   _response.SendError(ResponseCode::NotImplemented);
+}
+
+// True for the first who calls it: the one who decides what becomes of the stream. The others must
+// leave it alone, since it may be carrying the next request.
+bool HttpConnection::LeaveStream() {
+   return _state.exchange(State::Answered) != State::Answered;
+}
+
+void HttpConnection::Abort() {
+   if (LeaveStream()) _stream->Close();
+}
+
+void HttpConnection::ResponseCompleted(bool closeStream) {
+   if (!LeaveStream()) return;
+   Ref<Service::Logger> const log = Service::GetDefaultLogger();
+   try {
+      if (closeStream) {
+         TAVRIK_LOG(log, trivia, "ResponseCompleted(true)");
+      } else {
+         closeStream = !CanKeepAlive(_request);
+         TAVRIK_LOG(log, trivia, "ResponseCompleted(false), request version %1, closeStream %2",
+                    _request.GetHttpVersion(), closeStream);
+      }
+      if (closeStream || !CanReuseStream(true)) return CloseAfterAnswer(_stream);
+      if (_response.IsAuthenticated()) _stream->SetReadTimeout(_config->_authenticatedReadTimeout);
+      _service->AwaitRequest(*_stream, _request.GetReadAhead());
+   } catch (Exception const& error) {
+      TAVRIK_LOG(log, error, "%1 Close or AsyncRead failed %2/%3:\n%4", "ResponseCompleted",
+                 error.what(), typeid(error).name(), static_cast<void*>(error.GetBacktrace()));
+      _stream->Close();
+   }
+}
+
+// Nobody holds the exchange any more, and no read is outstanding: that would hold it.
+void HttpConnection::ResponseFreed() {
+   Abort();
+   Reset();
+   Pool::Get().Return(this);  // another thread may have it already
+}
+
+void HttpConnection::Reset() {
+   _request.ResetStream(nullptr);
+   _response.ResetStream(nullptr);
+   _stream.Reset();
+   _handlers.reset();
+   _service.Reset();
+   _state = State::Free;
+}
+
+}

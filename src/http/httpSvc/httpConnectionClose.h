@@ -1,0 +1,13 @@
+#pragma once
+
+#include <tavrik/system/stream.h>
+
+namespace Tavrik::Http {
+
+// Closes a stream behind an answer. Closing a socket at once, while the client is still sending,
+// resets the connection, and the client may never see the answer. So only our half is closed, and
+// what still arrives is dropped: for a second or 256 KiB, or until the client closes too. No thread
+// waits meanwhile.
+void CloseAfterAnswer(Ref<System::Stream> const& stream);
+
+}

@@ -1,0 +1,265 @@
+#include "http/httpSvc/requestImpl.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <memory>
+#include <utility>
+
+#include <tavrik/assert.h>
+#include <tavrik/finally.h>
+#include <tavrik/stringUtil.h>
+#include <tavrik/system/clock.h>
+#include <tavrik/system/threadPool.h>
+
+#include "http/http/headText.h"
+#include "http/http/httpHeaderConstants.h"
+
+namespace Tavrik::Http {
+
+using namespace HttpHeaderConstants;
+
+static Exception ClosedPrematurely() {
+   return Exception("The HTTP client closed the stream prematurely.");
+}
+
+void RequestImpl::ResetStream(System::Stream* stream, std::string_view readAhead) {
+   TAVRIK_ASSERT_TEXT(_asyncReadFunctor.IsNull(), "_asyncReadFunctor.IsNull()");
+   TAVRIK_ASSERT(readAhead.size() <= kMaxHeadSize);
+   _header->ClearHeader();
+   _stream.Reset(stream);
+   _body = {};
+   _deadline = 0;
+   _scanned = _lineBegin = _position = 0;
+   _seenContent = _lineHasContent = _hasBareLineEnds = false;
+   _end = readAhead.copy(_buffer, kMaxHeadSize);
+}
+
+RequestImpl::HeadState RequestImpl::BufferRequest() {
+   if (_scanned == _end) {
+      int const count = _stream->Read(_buffer + _end, int(kMaxHeadSize - _end));
+      if (count == 0 && _end == 0) return HeadState::Closed;
+      if (count == 0) throw IOException();
+      _end += count;
+   }
+   if (!FindHeadEnd()) {
+      if (_end == kMaxHeadSize) throw MalformedHeaderException("Header not parsed");
+      LimitWait();
+      return HeadState::Incomplete;
+   }
+   EndWait();
+   ParseHead();
+   StartBody();
+   return HeadState::Complete;
+}
+
+// It ends with the first line, after some text, that has nothing but blanks.
+bool RequestImpl::FindHeadEnd() {
+   for (; _scanned < _end; _scanned++) {
+      char const c = _buffer[_scanned];
+      if (c == '\0') throw MalformedHeaderException("invalid value 0 ");
+      if (c == '\n') {
+         if (_seenContent && !_lineHasContent) {
+            _position = ++_scanned;
+            return true;
+         }
+         if (_scanned == 0 || _buffer[_scanned - 1] != '\r') _hasBareLineEnds = true;
+         _lineHasContent = false;
+         _lineBegin = _scanned + 1;
+      } else if (c != ' ' && c != '\r') {
+         _lineHasContent = _seenContent = true;
+      }
+   }
+   return false;
+}
+
+void RequestImpl::ParseHead() {
+   std::string_view const head(_buffer, _lineBegin);
+   if (!_hasBareLineEnds) return _header->FromString(head);
+   std::string mended;
+   for (char const c : head) {
+      if (c == '\n' && !mended.ends_with('\r')) mended += '\r';
+      mended += c;
+   }
+   _header->FromString(mended);
+}
+
+void RequestImpl::StartBody() {
+   auto const coding = _header->FindField(kTransferEncoding);
+   if (!coding || EqualIgnoringCase(*coding, kIdentity))
+      return _body.StartSized(std::max<int64_t>(_header->GetContentLength(), 0));
+   if (!EqualIgnoringCase(*coding, kChunked))
+      throw MalformedHeaderException("Unknown transfer coding");
+   _body.StartChunked();
+   // Others may go by the length, or know no chunks.
+   if (_header->GetContentLength() >= 0 || _header->GetVersion() < RequestHeader::kHttp11Version)
+      _body.SetAmbiguous();
+}
+
+void RequestImpl::LimitWait() {
+   int64_t const limit = _exchange->GetHttpSvcConfig()._readTimeout;
+   if (limit < 0) return;
+   int64_t const now = System::GetMonotonicTime();
+   if (!_deadline) _deadline = now + limit;
+   if (now > _deadline) throw TimeoutException();
+   _stream->SetReadTimeout(_deadline - now);
+}
+
+void RequestImpl::EndWait() {
+   if (std::exchange(_deadline, 0))
+      _stream->SetReadTimeout(_exchange->GetHttpSvcConfig()._readTimeout);
+}
+
+bool RequestImpl::ReachData() {
+   _position += _body.TakeFraming(Ahead());
+   return _body.HasEnded() || _body.GetDataLeft() > 0;
+}
+
+void RequestImpl::Buffered(int count) {
+   if (count == 0) throw ClosedPrematurely();
+   _position = 0;
+   _end = count;
+}
+
+int RequestImpl::TakeAhead(char* buffer, int length) {
+   int const count = int(Ahead().copy(buffer, length));
+   _position += count;
+   _body.TakeData(count);
+   return count;
+}
+
+int RequestImpl::Read(char* buffer, int length) {
+   TAVRIK_ASSERT_TEXT(_asyncReadFunctor.IsNull(), "_asyncReadFunctor.IsNull()");
+   while (!ReachData()) {
+      LimitWait();
+      Buffered(_stream->Read(_buffer, sizeof(_buffer)));
+   }
+   EndWait();
+   if (_body.HasEnded()) return -1;
+
+   int const wanted = int(std::min<int64_t>(length, _body.GetDataLeft()));
+   int count = TakeAhead(buffer, wanted);
+   if (count < wanted) {
+      int const received = _stream->Read(buffer + count, wanted - count);
+      if (received == 0 && count == 0) throw ClosedPrematurely();
+      _body.TakeData(received);
+      count += received;
+   }
+   return count;
+}
+
+void RequestImpl::AsyncRead(char* buffer, unsigned int length, ReadFunctor const& done) {
+   TAVRIK_ASSERT_TEXT(_asyncReadFunctor.IsNull(), "_asyncReadFunctor.IsNull()");
+   _asyncReadFunctor = done;
+   _asyncBuffer = buffer;
+   _asyncLength = int(std::min<unsigned int>(length, std::numeric_limits<int>::max()));
+   Finally forget([this] { _asyncReadFunctor = {}; });
+   try {
+      if (std::optional<int> const count = ServeAsyncRead()) ScheduleCallback(nullptr, *count);
+   } catch (MalformedHeaderException const& error) {
+      ScheduleCallback(error.Clone(), 0);
+   }
+   forget.Dismiss();
+}
+
+// What the read gets of the bytes that are here already: 0 at the end of the body. None: the stream
+// has been asked for more.
+std::optional<int> RequestImpl::ServeAsyncRead() {
+   if (!ReachData()) {
+      LimitWait();
+      _readsData = false;
+      StartStreamRead(_buffer, sizeof(_buffer));
+      return {};
+   }
+   EndWait();
+   int const wanted = int(std::min<int64_t>(_asyncLength, _body.GetDataLeft()));
+   if (wanted == 0 || !Ahead().empty()) return wanted ? TakeAhead(_asyncBuffer, wanted) : 0;
+   _readsData = true;
+   StartStreamRead(_asyncBuffer, wanted);
+   return {};
+}
+
+void RequestImpl::StartStreamRead(char* buffer, int length) {
+   _streamIsRead = true;
+   Finally giveUp([this] { _streamIsRead = false; });
+   _stream->AsyncRead(buffer, length, MakeFunctor(this, &RequestImpl::ReadDoneFromStream));
+   giveUp.Dismiss();
+}
+
+void RequestImpl::ReadDoneFromStream(System::Stream*, Exception* error, int count) {
+   if (error) return InvokeCallback(error, 0);
+   std::unique_ptr<Exception> failure;
+   try {
+      if (!_readsData) {
+         Buffered(count);
+         std::optional<int> const served = ServeAsyncRead();
+         if (!served) return;
+         count = *served;
+      } else if (count > 0) {
+         _body.TakeData(count);
+      } else {
+         throw ClosedPrematurely();
+      }
+   } catch (Exception const& thrown) {
+      failure.reset(thrown.Clone());
+      count = 0;
+   }
+   InvokeCallback(failure.get(), count);
+}
+
+void RequestImpl::ScheduleCallback(Exception* error, int count) {
+   System::GetThreadPool()->ScheduleIOCompletion(error, count,
+                                                 MakeFunctor(this, &RequestImpl::InvokeCallback));
+}
+
+void RequestImpl::InvokeCallback(Exception* error, int count) {
+   _streamIsRead = false;
+   std::exchange(_asyncReadFunctor, {}).Invoke(this, error, count);
+}
+
+bool RequestImpl::CanReuseStream(bool isAnswered) {
+   if (_streamIsRead) return !isAnswered;
+   if (!isAnswered) return _body.IsUnambiguous();
+   try {
+      while (ReachData() && !_body.HasEnded() && !Ahead().empty()) {
+         size_t const skipped = std::min<uint64_t>(Ahead().size(), _body.GetDataLeft());
+         _position += skipped;
+         _body.TakeData(skipped);
+      }
+   } catch (MalformedHeaderException const&) {
+   }
+   return _body.HasEnded() && _body.IsUnambiguous();
+}
+
+// Some clients send an empty line behind a body.
+std::string_view RequestImpl::GetReadAhead() const {
+   std::string_view ahead = Ahead();
+   ahead.remove_prefix(std::min(ahead.find_first_not_of("\r\n"), ahead.size()));
+   return ahead;
+}
+
+bool RequestImpl::HasField(std::string_view name, std::string_view value) const {
+   auto const field = _header->FindField(name);
+   return field && EqualIgnoringCase(*field, value);
+}
+
+bool RequestImpl::GetAuthorization(std::string& user, std::string& password) {
+   constexpr std::string_view Scheme = "Basic ";
+   auto const field = _header->FindField("Authorization");
+   if (!field || !field->starts_with(Scheme)) return false;
+   std::string const decoded = StringUtil::Base64Decode(std::string(field->substr(Scheme.size())));
+   size_t const colon = decoded.find(':');
+   if (colon == decoded.npos) return false;
+   user = decoded.substr(0, colon);
+   password = decoded.substr(colon + 1);
+   return true;
+}
+
+void RequestImpl::GetBindingInfo(std::type_info const& type, Ref<System::BindingInfo>& local,
+                                 Ref<System::BindingInfo>& peer) {
+   if (_stream) return _stream->GetBindingInfo(type, local, peer);
+   local = nullptr;
+   peer = nullptr;
+}
+
+}
