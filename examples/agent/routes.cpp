@@ -20,9 +20,11 @@ using namespace Tavrik::Http;
 
 namespace {
 
-// A handler without callbacks for single URIs.
+// Answers HEAD like GET: the response leaves the body out. Has no callbacks for single URIs.
 class Route : public ObjectImpl, public RequestHandlerMixin {
 public:
+   void HandleHead(Request* request, Response* response) override { HandleGet(request, response); }
+
    using Callback = Functor<void, Request*, Response*>;
    void RegisterURIHandler(std::string const&, Callback const&) override {
       throw NotSupportedException();
