@@ -130,6 +130,7 @@ private:
    // The same, but they let it go for a while.
    void StartOwnThread(void (ThreadPoolPosix::*body)());
    Ref<Worker> WaitForItem(IdleWorker& self);
+   bool LookOutForItems();
    void StartupWorkerThread();
    bool TryStartupWorkerThread();
 
@@ -154,9 +155,10 @@ private:
    std::array<int, ThreadLabelCount> _currentThreads = {};
    int64_t _startFailedAt = 0;
 
-   // Who fell idle last is woken first. At most one of them is on its way.
+   // Who fell idle last is woken first.
    std::vector<IdleWorker*> _idleWorkers;
-   bool _claimedWorker = false;
+   size_t _claimedWorkers = 0;               // on their way
+   std::atomic<bool> _itemsArrived = false;  // since somebody began to look out for them
 
    // The threads that the pool has started itself: workers and the poll thread. The last one that
    // has left still has to be joined.
