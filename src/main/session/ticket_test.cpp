@@ -30,10 +30,8 @@ protected:
       return ticket;
    }
 
-   // Tickets that expire earlier have been reaped then.
-   void WaitForReaper(int64_t lifeTime) {
-      auto const last = Register(1, lifeTime);
-      while (!last->GetOwner().empty()) std::this_thread::yield();
+   static void WaitForEnd(Ref<TestTicket> const& ticket) {
+      while (!ticket->GetOwner().empty()) std::this_thread::yield();
    }
 
    System::ScopedPool _pool;
@@ -59,9 +57,10 @@ TEST_F(Tickets, WorkAsOftenAsTheyMay) {
 }
 
 TEST_F(Tickets, EndWithTheirTime) {
-   auto const lasting = Register(1, kHour), expired = Register(1, -2 * kHour * 24 * 365 * 100);
-   WaitForReaper(1000);
-   EXPECT_EQ(expired->GetID(), "");
+   auto const lasting = Register(1, kHour), expired = Register(1, 1000);
+   auto const neverValid = Register(1, -kHour * 24 * 365 * 100);
+   WaitForEnd(expired);
+   WaitForEnd(neverValid);
    EXPECT_EQ(lasting->GetOwner(), "me");
    _manager->InvalidateTicket(lasting.Get());
    EXPECT_EQ(lasting->GetOwner(), "");
@@ -71,7 +70,7 @@ TEST_F(Tickets, EndWithTheirTime) {
 TEST_F(Tickets, InvalidatedBehindTheManagersBackCostNoProcessorTime) {
    auto const lasting = Register(1, kHour);
    Register(1, 1000)->Invalidate();
-   WaitForReaper(2000);
+   WaitForEnd(Register(1, 2000));
 
    auto const processorTime = [] {
       int64_t user, system;

@@ -14,8 +14,8 @@ namespace Tavrik {
 class TAVRIK_API SessionObject : public virtual Object,
                                  public virtual PerfCounter::LwStatsProvider {
 public:
-   // Once, when the session closes or ends. The session has let go of the object by then; no lock
-   // is held. What it throws is logged, and the other objects are told all the same.
+   // Once, when the session closes or ends; no lock is held. What it throws is logged, and the other
+   // objects are told all the same.
    virtual void SessionClosed() = 0;
 };
 
