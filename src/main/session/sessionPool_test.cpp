@@ -1,13 +1,12 @@
+#include <algorithm>
 #include <atomic>
-#include <future>
-#include <random>
+#include <set>
 #include <thread>
 
 #include <gtest/gtest.h>
 
 #include <tavrik/exception.h>
 #include <tavrik/perfCounter/lwStatsBuilder.h>
-#include <tavrik/stringUtil.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/nativeMutex.h>
@@ -73,19 +72,12 @@ protected:
 };
 
 TEST_F(Sessions, EndWithTheirDateOrWhenUnregistered) {
-   std::vector<Ref<TestSession>> const sameDate = {Make(), Make(), Make()};
-   std::vector<std::string> expected;
-   int64_t const date = In(5 * kMillisecond);
-   for (auto const& session : sameDate) {
-      session->SetExpirationDate(In(kHour));
-      session->SetExpirationDate(date);
-      expected.push_back(session->GetId());
-   }
-   auto const lasting = Make();
+   auto const expiring = Make(), lasting = Make();
    lasting->SetExpirationDate(System::InfiniteTimeDuration);
-   std::sort(expected.begin(), expected.end());
-   EXPECT_EQ(GetClosed(3), expected);
-   EXPECT_FALSE(IsRegistered(sameDate[0]));
+   expiring->SetExpirationDate(In(kHour));
+   expiring->SetExpirationDate(In(kMillisecond));
+   EXPECT_EQ(GetClosed(1), std::vector{expiring->GetId()});
+   EXPECT_FALSE(IsRegistered(expiring));
 
    EXPECT_TRUE(IsRegistered(lasting));
    EXPECT_TRUE(_sessions->UnregisterSession(lasting->GetId()));
@@ -109,16 +101,22 @@ TEST_F(Sessions, StayOpenWhileTheirNewDateIsOnItsWayToThePool) {
    EXPECT_TRUE(IsRegistered(moved));
 }
 
-// One object's failure must not keep the other sessions alive, nor must a thread without a pool.
-TEST_F(Sessions, EndWhateverGoesWrongWithOthers) {
-   auto const failing = Make(), next = Make();
-   failing->SetObject("failing",
-                      MakeRef<TestSessionObject>([] { throw Exception("broken"); }).Get());
+// Neither a thread without a pool nor the failure of an object may keep sessions alive.
+TEST_F(Sessions, OfOneDateEndInTheOrderOfTheirIdsWhateverGoesWrong) {
+   std::vector<std::string> ids;
+   int64_t const date = In(0);
    std::thread([&] {
-      EXPECT_THROW(failing->SetExpirationDate(In(0)), WrongThreadException);
+      for (int i = 0; i < 3; ++i) {
+         auto const session = Make();
+         auto const fail = [] { throw Exception("broken"); };
+         session->SetObject("failing", MakeRef<TestSessionObject>(fail).Get());
+         EXPECT_THROW(session->SetExpirationDate(date), WrongThreadException);
+         ids.push_back(session->GetId());
+      }
    }).join();
-   next->SetExpirationDate(In(0));
-   GetClosed(2);
+   Make()->SetExpirationDate(In(kHour));
+   std::sort(ids.begin(), ids.end());
+   EXPECT_EQ(GetClosed(3), ids);
 }
 
 TEST_F(Sessions, AreListedByUserAndCounted) {

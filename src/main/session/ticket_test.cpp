@@ -39,21 +39,22 @@ protected:
 };
 
 TEST_F(Tickets, WorkAsOftenAsTheyMay) {
-   auto const ticket = Register(3, kHour);
-   std::string const id = ticket->GetID();
-   EXPECT_THROW(_manager->RegisterTicket(ticket.Get()), AlreadyExistsException);
-   EXPECT_FALSE(_manager->ValidateTicket("somebody else", id)) << "this has taken one use";
+   for (int round = 0; round < 100; ++round) {
+      auto const ticket = Register(3, kHour);
+      std::string const id = ticket->GetID();
+      EXPECT_THROW(_manager->RegisterTicket(ticket.Get()), AlreadyExistsException);
+      EXPECT_FALSE(_manager->ValidateTicket("somebody else", id)) << "this has taken one use";
 
-   std::atomic<int> uses = 0;
-   std::vector<std::jthread> threads;
-   for (int i = 0; i < 8; ++i) {
-      threads.emplace_back([&] { uses += _manager->ValidateTicket("me", id); });
+      std::atomic<int> uses = 0;
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < 4; ++i)
+         threads.emplace_back([&] { uses += _manager->ValidateTicket("me", id); });
+      threads.clear();
+      ASSERT_EQ(uses, 2);
+      EXPECT_EQ(ticket->GetID(), "") << "whoever holds it sees that it has ended";
+      EXPECT_THROW(ticket->UseTicket(), TicketExpiredException);
+      EXPECT_THROW(_manager->InvalidateTicket(ticket.Get()), NotFoundException);
    }
-   threads.clear();
-   EXPECT_EQ(uses, 2);
-   EXPECT_EQ(ticket->GetID(), "") << "whoever holds it sees that it has ended";
-   EXPECT_THROW(ticket->UseTicket(), TicketExpiredException);
-   EXPECT_THROW(_manager->InvalidateTicket(ticket.Get()), NotFoundException);
 }
 
 TEST_F(Tickets, EndWithTheirTime) {
