@@ -2,10 +2,12 @@
 // with a document's length and with nothing else.
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 #ifdef HAVE_LIBXML2
 #include <libxml/parser.h>
 #endif
 
+#include <climits>
 #include <string>
 
 #include <tavrik/xml/document.h>
@@ -14,6 +16,17 @@
 namespace {
 
 using namespace Tavrik;
+
+// The heap keeps its pages, and a first round that isn't measured gets them. Else both parsers are
+// measured by how fast the kernel clears memory.
+[[maybe_unused]] int const heapKept = mallopt(M_TRIM_THRESHOLD, INT_MAX);
+
+template <class F>
+void Measure(benchmark::State& state, std::string const& text, F const& parse) {
+   parse();
+   for (auto _ : state) parse();
+   state.SetBytesProcessed(state.iterations() * text.size());
+}
 
 // What configurations and requests look like.
 std::string Records(size_t length) {
@@ -51,23 +64,21 @@ void TavrikParser(benchmark::State& state, std::string (*make)(size_t)) {
    Xml::CreateXMLDocumentHandler(builder);
    Ref<Xml::XMLParser> parser;
    Xml::CreateXMLParser(builder.Get(), parser);
-   for (auto _ : state) {
+   Measure(state, text, [&] {
       Ref<Object> document;
       parser->Parse(text, document);
-   }
-   state.SetBytesProcessed(state.iterations() * text.size());
+   });
 }
 
 #ifdef HAVE_LIBXML2
 void Libxml2Parser(benchmark::State& state, std::string (*make)(size_t)) {
    std::string const text = make(state.range(0));
-   for (auto _ : state) {
+   Measure(state, text, [&] {
       xmlDocPtr document = xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr,
                                          nullptr, XML_PARSE_HUGE);
       if (!document) state.SkipWithError("refused");
       xmlFreeDoc(document);
-   }
-   state.SetBytesProcessed(state.iterations() * text.size());
+   });
 }
 #endif
 
