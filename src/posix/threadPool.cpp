@@ -5,7 +5,6 @@
 
 #include <tavrik/assert.h>
 #include <tavrik/finally.h>
-#include <tavrik/system/backtrace.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/resourceChecker.h>
@@ -223,19 +222,6 @@ void ThreadPoolPosix::PrintStatisticsReport() {
            {"Timed out threads         : %1", statistics.timedOutThreads},
            {"Max working threads       : %1", statistics.maxWorkingThreads}})
       TAVRIK_LOG(_logger, info, format, value);
-}
-
-void ThreadPoolPosix::LogUnhandledException(char const* where) const {
-   try {
-      throw;
-   } catch (Throwable const& error) {
-      TAVRIK_LOG(_logger, panic, "%1: Unhandled exception:\n%2", where, error.what());
-      TAVRIK_LOG(_logger, panic, "Backtrace: \n%1", error.GetBacktrace());
-   } catch (std::exception const& error) {
-      TAVRIK_LOG(_logger, panic, "%1: Unhandled exception:\n%2", where, error.what());
-   } catch (...) {
-      TAVRIK_LOG(_logger, panic, "%1: Unhandled exception of unknown type", where);
-   }
 }
 
 }

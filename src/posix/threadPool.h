@@ -106,8 +106,6 @@ private:
 
    void BeginShutdown();
    void RunOwnThread(void (ThreadPoolPosix::*body)());
-   // In a catch block.
-   void LogUnhandledException(char const* where) const;
 
    void AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem>& handle);
    bool DoCancel(int fd, int events, int64_t number);
@@ -119,6 +117,7 @@ private:
    void RunWorkerThread();
    Ref<Worker> NextItem(IdleWorker& self, std::optional<ThreadLabel> finished);
    void RunItem(Worker& item);
+   void EndImpersonation() noexcept;
 
    // With _workLock held.
    Ref<Worker> TakeItem(bool& startAnother);

@@ -4,6 +4,7 @@
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 
+#include "main/logger/unhandledException.h"
 #include "posix/tcpLog.h"
 #include "posix/threadPool.h"
 
@@ -118,7 +119,7 @@ void ThreadPoolPosix::RunPollThread() {
       try {
          polling = _poller->DoPoll(finished);
       } catch (...) {
-         LogUnhandledException("Poller");
+         Service::LogUnhandledException(_logger, "Poller");
          failed = true;
       }
       _workItems += finished.size();

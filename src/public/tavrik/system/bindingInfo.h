@@ -5,6 +5,10 @@
 #include <tavrik/object.h>
 #include <tavrik/ref.h>
 
+namespace Tavrik::Crypto {
+class Certificate;
+}
+
 namespace Tavrik::System {
 
 class AuthTokenHelper;
@@ -30,6 +34,17 @@ class TAVRIK_API AnonPipeBindingInfo : public virtual BindingInfo {
 public:
    // The descriptor's number, also after the stream has closed it.
    virtual int GetHandle() = 0;
+};
+
+// What the other end of a TLS stream has shown. Never changes.
+class TAVRIK_API SSLBindingInfo : public virtual BindingInfo {
+public:
+   // The certificate's subject, such as "/C=DE/CN=agent".
+   virtual std::string GetSubjectName() const = 0;
+   // Null when the other end has shown none.
+   virtual Crypto::Certificate* GetCertificate() const = 0;
+   virtual std::string GetSSLThumbprint() const = 0;
+   virtual bool IsCertificateValidated() const = 0;
 };
 
 }
