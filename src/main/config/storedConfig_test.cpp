@@ -101,6 +101,22 @@ TEST_F(StoredConfigTest, LoadsAndSavesWhileOthersUseIt) {
    }
 }
 
+// As an agent and a tool that changes its settings may do.
+TEST_F(StoredConfigTest, SavesOfOneFileAtOnceDontMix) {
+   std::vector<std::thread> threads;
+   for (size_t length : {1000, 1'000'000}) {
+      threads.emplace_back([&, length] {
+         Ref<Config> const config = New(CreateFlatFileConfig, {{"a", std::string(length, 'x')}});
+         for (int round = 0; round < 20; ++round) {
+            EXPECT_TRUE(config->Flush());
+            size_t const stored = Stored().size();
+            EXPECT_TRUE(stored == 1008 || stored == 1'000'008) << stored;
+         }
+      });
+   }
+   for (auto& thread : threads) thread.join();
+}
+
 TEST(StringConfig, ChangesTheTextOnlyWhenItSucceeds) {
    std::string text = "a = \"1\"";
    Ref<Config> config;
