@@ -72,9 +72,9 @@ void ThreadPoolPosix::RunWorkerThread() {
 // An item that forgets to come back would hand its user on to the items after it.
 void ThreadPoolPosix::EndImpersonation() noexcept {
    if (!ImpersonatorPosix::IsImpersonating()) return;
-   TAVRIK_LOG(_logger, error, "Worker: An item has ended while it was acting as user %1",
-              geteuid());
+   uid_t const user = geteuid();
    ImpersonatorPosix().RevertToSelf();
+   TAVRIK_LOG(_logger, error, "Worker: An item has ended while it was acting as user %1", user);
 }
 
 // Books the end of the last item and waits for the next one. None: this worker has to leave.
