@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include <tavrik/object.h>
 #include <tavrik/reader.h>
 #include <tavrik/ref.h>
@@ -8,14 +10,53 @@
 namespace Tavrik::Service {
 
 // Where a configuration is stored. It reads or writes, one at a time: opening it while it is open
-// throws InProgressException.
-class ConfigBackend : public virtual Object {
+// throws InProgressException. One thread at a time.
+class ConfigBackend : public ObjectImpl {
 public:
-   virtual void Open(Ref<Reader>& out) = 0;
-   virtual void Open(Ref<Writer>& out) = 0;
+   void Open(Ref<Reader>& out);
+   void Open(Ref<Writer>& out);
    // Makes the written text the stored one. Until then the old text stays.
    virtual void Commit() = 0;
-   virtual void Close() = 0;
+   void Close();
+
+protected:
+   // What these throw leaves the back end closed.
+   virtual void CreateReader(Ref<Reader>& out) = 0;
+   virtual void CreateWriter(Ref<Writer>& out) = 0;
+
+   Ref<Reader> _reader;
+   Ref<Writer> _writer;
+};
+
+// A file. The new text is written beside it, into a file with ".tmp" behind the name, and takes its
+// place when it is complete and on the disk. What a failed save leaves there the next one removes.
+class FileConfigBackend : public ConfigBackend {
+public:
+   // A relative path counts from the working directory of this moment.
+   explicit FileConfigBackend(std::string const& path);
+
+   void Commit() override;
+
+private:
+   void CreateReader(Ref<Reader>& out) override;
+   void CreateWriter(Ref<Writer>& out) override;
+
+   std::string const _path;
+   std::string const _temporaryPath;
+};
+
+// The caller's text, which must live as long as the back end.
+class StringConfigBackend : public ConfigBackend {
+public:
+   explicit StringConfigBackend(std::string* target) : _target(target) {}
+
+   void Commit() override;
+
+private:
+   void CreateReader(Ref<Reader>& out) override;
+   void CreateWriter(Ref<Writer>& out) override;
+
+   std::string* const _target;
 };
 
 }

@@ -5,7 +5,7 @@
 namespace Tavrik::Service {
 
 ConfigBase::ConfigBase(ConfigBackend* backend)
-   : _mainView(CreateView("/", MakeRef<ConfigRoot>().Get())), _backend(backend) {}
+   : _root(MakeRef<ConfigRoot>()), _mainView(CreateView("/", _root.Get())), _backend(backend) {}
 
 ConfigBase::~ConfigBase() {
    _mainView->Unset("/");

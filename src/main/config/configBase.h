@@ -11,8 +11,6 @@ namespace Tavrik::Service {
 
 // What all configurations share: the tree and the views on it. A storage format derives from this
 // class and adds loading and writing. Its back end is null when the tree lives in memory only.
-//
-// The root node is the main view's GetRootNode. It has an empty tag.
 class ConfigBase : public Config, public virtual ObjectImpl {
 public:
    using Node = ConfigNode;
@@ -28,6 +26,9 @@ public:
 protected:
    static Ref<ViewBase> CreateView(std::string const& path, ConfigRoot* root);
 
+   // Has an empty tag. Hold its lock while working on nodes, and call no view then: views take the
+   // lock themselves.
+   Ref<ConfigRoot> const _root;
    Ref<ViewBase> const _mainView;
    Ref<ConfigBackend> const _backend;
 };

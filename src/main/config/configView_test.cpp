@@ -11,6 +11,8 @@
 #include <tavrik/exception.h>
 #include <tavrik/service/config.h>
 
+#include "main/config/settingsText.h"
+
 namespace Tavrik::Service {
 namespace {
 
@@ -39,20 +41,8 @@ struct Settings {
    Ref<Config::View> all;
 };
 
-// Everything below the view in one line: "a=1 b{c=2}".
 std::string Text(Ref<Config::View> const& view) {
-   std::vector<std::string> names;
-   view->GetChildren("", &names);
-   std::string text;
-   for (auto const& name : names) {
-      Ref<Config::View> child;
-      view->GetView(name, child);
-      std::string value;
-      text += text.empty() ? name : " " + name;
-      if (child->Get("", &value)) text += "=" + value;
-      if (std::string below = Text(child); !below.empty()) text += "{" + below + "}";
-   }
-   return text;
+   return SettingsText(view);
 }
 std::string Text(Settings const& settings) {
    return Text(settings.all);

@@ -16,8 +16,10 @@ class TAVRIK_API Config : public virtual Object {
 public:
    class View;
 
+   // Empties the tree and reads all that is stored. A file that is missing or can't be opened gives
+   // an empty tree; one in the wrong format throws.
    virtual void Load() = 0;
-   // Writes the whole tree; failures throw and leave the stored one as it was.
+   // Stores the whole tree. Failures throw and leave the stored one as it was, and so does a crash.
    virtual bool Flush() = 0;
    virtual bool Refresh() = 0;
    virtual bool IsDirty() = 0;
@@ -62,7 +64,22 @@ public:
    virtual ConfigNode* GetRootNode() = 0;
 };
 
-// An empty configuration that lives in memory only.
+// These make an empty configuration. None reads anything: that is Load's work.
+
+// Lives in memory only: Load and Flush throw NotSupportedException.
 TAVRIK_API void CreateScratchConfig(Ref<Config>& out);
+
+// Stored in a file. A relative path counts from the working directory of this moment.
+TAVRIK_API void CreateXmlFileConfig(std::string const& path, Ref<Config>& out);
+// A line for each value: /server[1]/port = "80"
+TAVRIK_API void CreateFlatFileConfig(std::string const& path, Ref<Config>& out);
+// key = value, with backslash escapes. Flush throws NotSupportedException.
+TAVRIK_API void CreatePropertiesFileConfig(std::string const& path, Ref<Config>& out);
+// key = "value", with escapes like |0a. One level without ids; keys are read in lower case.
+TAVRIK_API void CreateQuxFileConfig(std::string const& path, Ref<Config>& out);
+
+// Stored in the caller's text, which must live as long as the configuration.
+TAVRIK_API void CreateXmlStringConfig(std::string& text, Ref<Config>& out);
+TAVRIK_API void CreateFlatStringConfig(std::string& text, Ref<Config>& out);
 
 }

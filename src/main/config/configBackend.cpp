@@ -1,0 +1,112 @@
+#include "main/config/configBackend.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include <tavrik/assert.h>
+#include <tavrik/exception.h>
+#include <tavrik/lib/file.h>
+#include <tavrik/system/file.h>
+#include <tavrik/system/systemException.h>
+#include <tavrik/system/systemFactory.h>
+
+#include "posix/descriptor.h"
+#include "posix/fileError.h"
+
+namespace Tavrik::Service {
+
+using System::Descriptor;
+using System::GetSystemFactory;
+
+namespace {
+
+std::string AbsolutePath(std::string const& path) {
+   Ref<System::File> file;
+   GetSystemFactory()->GetFile(path, file);
+   return file->GetAbsolutePath();
+}
+
+bool Exists(std::string const& path) {
+   struct stat status;
+   return stat(path.c_str(), &status) == 0;
+}
+
+Descriptor OpenOrThrow(std::string const& path, int flags, mode_t mode = 0) {
+   Descriptor file(open(path.c_str(), flags | O_CLOEXEC, mode));
+   if (!file.IsOpen()) System::ThrowFileErrnoException(path, errno);
+   return file;
+}
+
+}
+
+void ConfigBackend::Open(Ref<Reader>& out) {
+   if (_reader || _writer) throw InProgressException();
+   CreateReader(_reader);
+   out = _reader;
+}
+
+void ConfigBackend::Open(Ref<Writer>& out) {
+   if (_reader || _writer) throw InProgressException();
+   CreateWriter(_writer);
+   out = _writer;
+}
+
+void ConfigBackend::Close() {
+   _reader.Reset();
+   _writer.Reset();
+}
+
+FileConfigBackend::FileConfigBackend(std::string const& path)
+   : _path(AbsolutePath(path)), _temporaryPath(_path + ".tmp") {}
+
+void FileConfigBackend::CreateReader(Ref<Reader>& out) {
+   GetSystemFactory()->CreateFileReader(_path, out);
+}
+
+void FileConfigBackend::CreateWriter(Ref<Writer>& out) {
+   // The text may be secret: only Commit gives it the permissions of the file that it replaces. A
+   // file left by a failed save may be open elsewhere, so it isn't used again.
+   mode_t const mode = Exists(_path) ? 0600 : 0644;
+   unlink(_temporaryPath.c_str());
+   OpenOrThrow(_temporaryPath, O_WRONLY | O_CREAT | O_EXCL, mode);
+   GetSystemFactory()->CreateFileWriter(_temporaryPath, false, out);
+}
+
+void FileConfigBackend::Commit() {
+   TAVRIK_ASSERT_TEXT(_writer, "_writer != __null");
+   // Opened while the writer still is: a write that fails after the last close is forgotten.
+   Descriptor const file = OpenOrThrow(_temporaryPath, O_RDONLY);
+   _writer->Close();
+   _writer.Reset();
+   // A disk that loses its power may know the new name and not yet the text.
+   if (fsync(file.Get()) != 0) System::ThrowFileErrnoException(_temporaryPath, errno);
+   if (!File_Replace(_path.c_str(), _temporaryPath.c_str())) {
+      throw SystemException(SystemErrorCode());
+   }
+   // The new text is in place. Where its name can't be synced, the system does that later.
+   std::string const directory = std::filesystem::path(_path).parent_path();
+   fsync(Descriptor(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).Get());
+}
+
+void StringConfigBackend::CreateReader(Ref<Reader>& out) {
+   Ref<StringReader> reader;
+   CreateStringReader(*_target, reader);
+   out = reader;
+}
+
+void StringConfigBackend::CreateWriter(Ref<Writer>& out) {
+   Ref<StringWriter> writer;
+   CreateStringWriter(writer);
+   out = writer;
+}
+
+void StringConfigBackend::Commit() {
+   TAVRIK_ASSERT_TEXT(_writer, "_writer != __null");
+   *_target = _writer->ToString();
+}
+
+}

@@ -1,0 +1,155 @@
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <random>
+#include <thread>
+
+#include <gmock/gmock.h>
+
+#include <tavrik/exception.h>
+#include <tavrik/system/systemException.h>
+
+#include "main/config/storedConfigTest.h"
+
+namespace Tavrik::Service {
+namespace {
+
+using testing::HasSubstr;
+
+mode_t Permissions(std::string const& path) {
+   struct stat status;
+   return stat(path.c_str(), &status) == 0 ? status.st_mode & 0777 : 0;
+}
+
+TEST_F(StoredConfigTest, KeepsPermissionsAndNeverShowsMore) {
+   umask(027);
+   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}});
+   config->Flush();
+   EXPECT_EQ(Permissions(path), 0640u);
+   chmod(path.c_str(), 0606);
+   config->Flush();
+   EXPECT_EQ(Permissions(path), 0606u);
+   EXPECT_FALSE(std::filesystem::exists(path + ".tmp"));
+
+   directory.Write("config.tmp", "left by a crash");
+   Set(config, {{"b", "\n"}});
+   EXPECT_THROW(config->Flush(), InvalidArgumentException);
+   EXPECT_EQ(Permissions(path + ".tmp"), 0600u);
+}
+
+TEST_F(StoredConfigTest, AMissingFileIsEmptyAndAnUnreadableOneIsReported) {
+   testing::internal::CaptureStderr();
+   EXPECT_EQ(Loaded(CreateFlatFileConfig), "");
+   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+
+   Store("a = \"1\"");
+   chmod(path.c_str(), 0);
+   chmod(directory.Path().c_str(), 0755);
+   ASSERT_EQ(geteuid() == 0 ? seteuid(65534) : 0, 0);
+   testing::internal::CaptureStderr();
+   EXPECT_EQ(Loaded(CreateFlatFileConfig), "");
+   EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(path));
+   seteuid(getuid());
+}
+
+TEST_F(StoredConfigTest, StaysInItsDirectory) {
+   std::filesystem::current_path(directory.Path());
+   Ref<Config> config;
+   CreateFlatFileConfig("config", config);
+   std::filesystem::current_path("/");
+   Set(config, {{"a", "1"}});
+   config->Flush();
+   EXPECT_EQ(Stored(), "/a = \"1\"\n");
+}
+
+TEST_F(StoredConfigTest, AFailedWriteKeepsTheOldFile) {
+   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}});
+   config->Flush();
+   std::string const old = Stored();
+   signal(SIGXFSZ, SIG_IGN);
+   rlimit const limit{1000, 1000};
+   setrlimit(RLIMIT_FSIZE, &limit);
+   Set(config, {{"a", std::string(2000, 'x')}});
+   EXPECT_THROW(config->Flush(), SystemException);
+   EXPECT_EQ(Stored(), old);
+   Set(config, {{"a", "2"}});
+   EXPECT_TRUE(config->Flush());
+   EXPECT_EQ(Loaded(CreateFlatFileConfig), "a=2");
+}
+
+TEST_F(StoredConfigTest, LoadsAndSavesWhileOthersUseIt) {
+   for (CreateConfig create : {CreateFlatFileConfig, CreateXmlFileConfig}) {
+      Ref<Config> const config = New(create, {{"a", "1"}});
+      config->Flush();
+      std::vector<std::thread> threads;
+      for (char name : {'l', 'f', 'x', 'y'}) {
+         threads.emplace_back([&, name] {
+            for (int round = 0; round < 20; ++round) {
+               if (name == 'l') config->Load();
+               if (name == 'f') config->Flush();
+               Set(config, {{std::string("thread/") + name, std::to_string(round)}});
+            }
+         });
+      }
+      for (auto& thread : threads) thread.join();
+      config->Flush();
+      EXPECT_EQ(Loaded(create), SettingsText(config));
+   }
+}
+
+TEST(StringConfig, ChangesTheTextOnlyWhenItSucceeds) {
+   std::string text = "a = \"1\"";
+   Ref<Config> config;
+   CreateFlatStringConfig(text, config);
+   config->Load();
+   Ref<Config::View> all;
+   config->GetMainView(all);
+   all->Set("b", "\n");
+   EXPECT_THROW(config->Flush(), InvalidArgumentException);
+   EXPECT_EQ(text, "a = \"1\"");
+   all->Set("b", "2");
+   config->Flush();
+   EXPECT_EQ(text, "/a = \"1\"\n/b = \"2\"\n");
+}
+
+class SoakStoredConfigTest : public StoredConfigTest {};
+
+// Whatever ends an agent while it saves, it finds one complete version again.
+TEST_F(SoakStoredConfigTest, AKillLeavesOneCompleteVersion) {
+   Ref<Config> configs[2];
+   std::string texts[2];
+   for (int i : {0, 1}) {
+      configs[i] = New(CreateXmlFileConfig);
+      for (int id = 0; id < 500; ++id) {
+         Set(configs[i], {{"s[" + std::to_string(id) + "]/v", std::string(1 + 100 * i, 'x')}});
+      }
+      configs[i]->Flush();
+      texts[i] = Stored();
+   }
+   std::minstd_rand random(1);
+   for (int kills = 0; kills < 100; ++kills) {
+      int saved[2];
+      ASSERT_EQ(pipe(saved), 0);
+      pid_t const child = fork();
+      for (int i = 0; child == 0; ++i) {
+         configs[i % 2]->Flush();
+         if (i == 0) close(saved[1]);
+      }
+      close(saved[1]);
+      char end;
+      EXPECT_EQ(read(saved[0], &end, 1), 0);  // waits for the first save
+      close(saved[0]);
+      usleep(random() % 10'000);
+      kill(child, SIGKILL);
+      waitpid(child, nullptr, 0);
+      std::string const stored = Stored();
+      ASSERT_TRUE(stored == texts[0] || stored == texts[1]) << stored.size();
+   }
+}
+
+}
+}
