@@ -1,21 +1,14 @@
-// A management agent: it works for its thread pool until SIGINT or SIGTERM asks it to stop.
+// A management agent: its plug-ins do the work, and SIGINT or SIGTERM stops it.
 
 #include <csignal>
 #include <iostream>
 #include <thread>
 
-#include <tavrik/service/logWriter.h>
-#include <tavrik/system/systemFactory.h>
-#include <tavrik/system/threadPool.h>
+#include <tavrik/service/app.h>
 
 using namespace Tavrik;
 
 int main(int argc, char** argv) {
-   if (argc != 2) {
-      std::cerr << "Usage: " << argv[0] << " <configFile>\n";
-      return 2;
-   }
-
    // Blocked before any thread starts, so that all threads inherit it. Stopping takes locks, which
    // a signal handler must not do: a thread waits for the signals instead.
    sigset_t stopSignals;
@@ -24,26 +17,23 @@ int main(int argc, char** argv) {
    sigaddset(&stopSignals, SIGTERM);
    pthread_sigmask(SIG_BLOCK, &stopSignals, nullptr);
 
-   Ref<Writer> console;
-   System::GetSystemFactory()->CreateConsoleWriter(console);
-   Ref<Service::Logger> logger;
-   Service::CreateLogger(console.Get(), "agent", nullptr, logger);
-   Service::SetDefaultLogger(logger.Get());
-
-   Ref<System::ThreadPool> pool;
-   System::GetSystemFactory()->CreateThreadPool(nullptr, pool);
-   pool->EnlistThisThread();
-   std::thread stopper([&] {
+   try {
+      Service::InitApp(argc, argv, MakeRef<Service::AppInfo>("agent", "1.0.0", 1));
+   } catch (std::exception const& error) {
+      if (argc == 2) std::cerr << argv[1] << ": ";
+      std::cerr << error.what() << '\n';
+      return 1;
+   }
+   Service::App* const app = Service::GetApp();
+   std::thread([=] {
       int signal = 0;
       sigwait(&stopSignals, &signal);
-      TAVRIK_LOG(logger, info, "Stopping on signal %1", signal);
-      pool->RequestShutdown();
-   });
+      TAVRIK_LOG(Service::GetDefaultLogger(), info, "Stopping on signal %1", signal);
+      app->Stop();
+   }).detach();
 
-   TAVRIK_LOG(logger, info, "Running; Ctrl-C stops the agent");
-   while (pool->ThreadRun()) {}
-
-   stopper.join();
-   pool->WaitShutdown(-1);
-   pool->DelistThisThread();
+   TAVRIK_LOG(app->GetAppLogger(), info, "Running; Ctrl-C stops the agent");
+   app->Run();
+   app->Exit();
+   return app->GetExitStatus();
 }

@@ -12,13 +12,13 @@
 #include <tavrik/service/logManager.h>
 #include <tavrik/service/logger.h>
 #include <tavrik/service/plugin.h>
+#include <tavrik/system/sharedLibrary.h>
 
 namespace Tavrik {
 
 class SessionPool;
 
 namespace System {
-class SharedLibrary;
 class ThreadPool;
 }
 
@@ -45,7 +45,8 @@ public:
 
    // Loads a plug-in from a library, or from the program itself when `path` is empty, and files it
    // under its name. AlreadyExistsException when that name is taken.
-   virtual void LoadPlugin(std::string const& path, std::string const& entry, Ref<Plugin>& plugin) = 0;
+   virtual void LoadPlugin(std::string const& path, std::string const& entry,
+                           Ref<Plugin>& plugin) = 0;
    virtual void GetPlugins(PluginMap* plugins) = 0;
 
    // Objects that components offer one another by name. AlreadyExistsException when the name is
@@ -57,8 +58,8 @@ public:
 
    // With `tree`, the reader also hears what is posted to channels below the named one.
    virtual void CreateChannelReader(std::string const& name,
-                                    Functor<void, ChannelReader*, Object*> const& callback, bool tree,
-                                    Ref<ChannelReader>& reader) = 0;
+                                    Functor<void, ChannelReader*, Object*> const& callback,
+                                    bool tree, Ref<ChannelReader>& reader) = 0;
    virtual void CreateChannelWriter(std::string const& name, Ref<ChannelWriter>& writer) = 0;
 
    // Works for the thread pool until Stop. For the thread that started the application.
@@ -68,8 +69,9 @@ public:
    virtual int GetExitStatus() = 0;
    // Makes Run return.
    virtual void Stop() = 0;
-   // Waits for plug-ins and running work, then lets go of what start-up made. After Run, on the same
-   // thread.
+   // Waits for the plug-ins, and for running work as long as "app/shutdownWaitTimeInSecs" says
+   // (15). Then it lets go of what start-up made, unless there is still work that may use it: the
+   // program may wait for that, call again, or end. After Run, on the same thread.
    virtual void Exit() = 0;
 };
 
@@ -86,5 +88,29 @@ public:
 
 // Borrowed. Throws NotInitializedException before an application was started.
 TAVRIK_API App* GetApp();
+
+// Each of these starts the process's application: configuration, logging, thread pool, sessions,
+// plug-ins. They are for the host program's main thread, which then calls Run and Exit on the
+// application. An application that was started stays, even when starting it failed half-way: every
+// further call throws AlreadyInitializedException. `info` may be null.
+
+// For a program whose one argument is its configuration file; any other number of arguments throws
+// an Exception with the usage. The file needs a list of "plugins", which may be empty. Also
+// collects the process's children from now on, as SysCommand needs it, unless
+// "tavrik/sysCommand/enable" is false.
+TAVRIK_API void InitApp(int argc, char** argv, Ref<AppInfo> const& info);
+// Logs into `logDir`, with `logName` as the start of the files' names, where the configuration file
+// doesn't say otherwise. A malformed file still starts logging and the pool before the exception.
+TAVRIK_API void InitApp(std::string const& configFile, std::string const& logDir,
+                        std::string const& logName, Ref<AppInfo> const& info);
+// With `logger` as the application's and the default logger; null has it made from the settings.
+TAVRIK_API void InitApp(std::string const& configFile, Logger* logger, Ref<AppInfo> const& info);
+TAVRIK_API void InitApp(Ref<Config>& config, Logger* logger, Ref<AppInfo> const& info);
+// Without settings and plug-ins.
+TAVRIK_API void InitApp();
+
+// Records the product for the whole process (<tavrik/lib/productState.h>), as starting the
+// application does.
+TAVRIK_API void SetAppInfo(AppInfo* info);
 
 }

@@ -18,9 +18,17 @@ public:
    virtual void Init() = 0;
    // After all plug-ins have been loaded.
    virtual void Start() = 0;
-   // True when the plug-in has finished, waiting for that at most `timeout` microseconds. Asked again
-   // and again until it says so.
+   // True when the plug-in has finished, waiting for that at most `timeout` microseconds. Asked
+   // again and again until it says so.
    virtual bool WaitShutdown(long long timeout) = 0;
 };
+
+// What a plug-in library exports as `extern "C" TAVRIK_API` under the name "TavrikPluginEntry", or
+// under the plug-in's name from the settings: WebAccessPluginEntry for "webAccess". It creates the
+// plug-in and hands it over with one reference taken; the first two arguments are always null.
+//
+// A plug-in may also be linked into the host program. That needs a name of its own, and a program
+// that exports its symbols (ENABLE_EXPORTS in CMake).
+using PluginEntry = void(void*, void*, Plugin** plugin);
 
 }

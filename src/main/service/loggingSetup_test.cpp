@@ -1,0 +1,78 @@
+#include "main/service/loggingSetup.h"
+
+#include <gmock/gmock.h>
+
+#include <tavrik/exception.h>
+
+#include "posix/testPool.h"
+#include "system/testLogDirectory.h"
+
+namespace Tavrik::Service {
+namespace {
+
+using System::LogDirectory;
+using System::Settings;
+using System::TestConfig;
+using testing::HasSubstr;
+
+struct Logging {
+   Logging(Settings const& settings, std::string const& directory) {
+      InitializeLogging(*TestConfig(settings).view, directory, "agent", manager, logger);
+   }
+   Ref<LogManager> manager;
+   Ref<Logger> logger;
+};
+
+TEST(LoggingSetup, LeavesOutWhatIsWrongAndTellsOfIt) {
+   LogDirectory const directory;
+   Logging const logging({{"log/level", "LOUD"},
+                          {"log/maxFileSize", "5 MB"},
+                          {"log/maxFileNum", "1"},  // not read any more
+                          {"log/outputToConsole", "false"},
+                          {"alternateLog[0]/fileLevel", "loud"},
+                          {"alternateLog[1]/fileLevel", "warning"},
+                          {"alternateLog[2]/maxFileNum", "1"}},
+                         directory.Path());
+   EXPECT_EQ(logging.logger->GetLevel(), Logger::info);
+   TAVRIK_LOG(logging.logger, info, "for the main log");
+
+   std::string const problems = directory.Read("agent-warning.log");
+   for (char const* expected :
+        {"] Unrecognized Log Level 'LOUD' in _configuration file\n",
+         "] Failed to read log parameters from _configuration: \n"
+         "Exception: N6Tavrik21NumberFormatExceptionEConfig Value not an integer\n"
+         "Exception: N6Tavrik24InvalidArgumentExceptionEInvalid argument : Bad log level in "
+         "configuration.\n"
+         "Exception: N6Tavrik24InvalidArgumentExceptionEInvalid argument : At least two log files "
+         "required. 1 specified\n"}) {
+      EXPECT_THAT(problems, HasSubstr(expected));
+   }
+   EXPECT_THAT(problems, testing::Not(HasSubstr("for the main log")));
+   EXPECT_THAT(directory.Read("agent.log"), HasSubstr("for the main log"));
+}
+
+TEST(LoggingSetup, WrongLevelOfTheMainLogsIsAnError) {
+   LogDirectory const directory;
+   for (char const* key : {"log/fileLevel", "log/consoleLevel", "log/rolloverFailureAction"}) {
+      EXPECT_THROW(Logging({{key, "loud"}}, directory.Path()), InvalidArgumentException) << key;
+   }
+}
+
+TEST(LoggingSetup, LevelsReachLoggersThatComeLater) {
+   Logging const logging({{"log/outputToConsole", "false"},
+                          {"level[0]/logName", "Http"},
+                          {"level[0]/logLevel", "trivia"},
+                          {"level[0]/prefix", "true"},
+                          {"level[1]/logName", "App"},
+                          {"level[1]/logLevel", "error"}},
+                         "");
+   Ref<Logger> http, other;
+   logging.logger->CreateLogger("HttpServer", http);
+   logging.logger->CreateLogger("Other", other);
+   EXPECT_EQ(http->GetLevel(), Logger::trivia);
+   EXPECT_EQ(other->GetLevel(), Logger::error);
+   EXPECT_EQ(logging.logger->GetLevel(), Logger::error);
+}
+
+}
+}
