@@ -1,18 +1,22 @@
 #include "main/config/storedConfig.h"
 
+#include <climits>
+
 #include <tavrik/exception.h>
 #include <tavrik/finally.h>
 #include <tavrik/lib/log.h>
 #include <tavrik/system/guard.h>
-
-#include "main/config/configView.h"
 
 namespace Tavrik::Service {
 
 void StoredConfig::Load() {
    if (!_backend) throw NotSupportedException();
    System::Guard guard(_storageLock);
-   _mainView->Unset("/");
+   auto const loaded = MakeRef<ConfigRoot>();
+   Finally const replace([&] {
+      System::Guard guard(_root->lock);
+      _root->ReplaceSubtree(loaded.Get());
+   });
 
    Ref<Reader> in;
    try {
@@ -25,7 +29,7 @@ void StoredConfig::Load() {
       return;
    }
    Finally close([this] { _backend->Close(); });
-   Parse(in.Get());
+   Parse(in.Get(), loaded.Get());
 }
 
 bool StoredConfig::Flush() {
@@ -35,6 +39,7 @@ bool StoredConfig::Flush() {
    _backend->Open(out);
    Finally close([this] { _backend->Close(); });
    std::string const text = Print();
+   if (text.size() > INT_MAX) throw InvalidArgumentException("The settings are too long to store");
    out->Write(text.data(), int(text.size()));
    _backend->Commit();
    return true;

@@ -90,15 +90,13 @@ public:
    }
 
 private:
-   void Parse(Reader* in) override {
+   void Parse(Reader* in, ConfigRoot* tree) override {
       Ref<Object> result;
       _parser->Parse(in, result);
       Xml::ElementNode* root = NarrowToType<Xml::Document>(result.Get())->GetRoot();
       _rootTag = root->GetTag();
-
-      System::Guard guard(_root->lock);
       for (auto* child = root->GetFirstChild(); child; child = child->GetNextSibling()) {
-         LoadSubtree(child, _root.Get());
+         LoadSubtree(child, tree);
       }
    }
 
@@ -116,8 +114,8 @@ private:
       return text->ToString();
    }
 
-   // A node joins its parent when all below it is loaded. So a failure discards the whole child of
-   // the root that it happened in.
+   // A node joins its parent when all below it is loaded: a failure discards the whole child of the
+   // root that it happens in.
    static void LoadSubtree(Xml::Node* xmlNode, Node* parent) {
       RefVector<Node> open;
       auto const current = [&] { return open.empty() ? parent : open.back().Get(); };
@@ -153,8 +151,7 @@ private:
       while (!pending.empty()) {
          auto const [parent, node, depth] = pending.back();
          pending.pop_back();
-         if (depth > kMaxDepth)
-            throw InvalidArgumentException("The settings are nested too deeply");
+         if (depth > kMaxDepth) throw InvalidArgumentException("Settings nested too deeply");
          Ref<Xml::ElementNode> const element =
             MakeElement(parent ? node->GetTag() : _rootTag, node);
          if (parent) {
