@@ -9,6 +9,7 @@
 #include <tavrik/exception.h>
 #include <tavrik/service/channel.h>
 #include <tavrik/system/threadPool.h>
+#include <tavrik/xml/parser.h>
 
 #include "lib/misc/scratchDirectory.h"
 #include "main/logger/capturedLog.h"
@@ -50,6 +51,15 @@ TEST(App, RunsUntilItIsStopped) {
    EXPECT_EQ(app->GetExitStatus(), 3);
    EXPECT_EQ(app->GetConfig(), nullptr);
    app->Stop();
+}
+
+// The host program can tell of it in its log, and go on without settings.
+TEST(App, MalformedSettingsComeAfterLoggingAndThePool) {
+   Lib::ScratchDirectory const directory;
+   std::string const file = directory.Write("agent.xml", "<config><plugins>");
+   EXPECT_THROW(InitApp(file, directory / "log", "agent", nullptr), Xml::XMLParseException);
+   EXPECT_NE(GetApp()->GetThreadPool(), nullptr);
+   EXPECT_TRUE(std::filesystem::exists(directory / "log/agent.log"));
 }
 
 // A running item reaches the application through plain pointers.

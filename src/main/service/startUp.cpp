@@ -27,10 +27,8 @@ void InitApp(int argc, char** argv, Ref<AppInfo> const& info) {
    Ref<AppImpl> const app = InstallNewApp();
    app->Init(argc, argv, info.Get());
    app->LoadPlugins(true);
-   if (app->Read("tavrik/sysCommand/enable", true)) {
-      bool const initReaper = System::ReaperMgr::InitializeReaper();
-      TAVRIK_ASSERT_TEXT(initReaper, "initReaper == true");
-   }
+   // Starts nothing when a plug-in has already stopped the application.
+   if (app->Read("tavrik/sysCommand/enable", true)) System::ReaperMgr::InitializeReaper();
 }
 
 void InitApp(std::string const& configFile, std::string const& logDir, std::string const& logName,
