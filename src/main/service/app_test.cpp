@@ -90,6 +90,10 @@ TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
    EXPECT_THAT(log.Lines(), testing::HasSubstr("still running after 0 seconds"));
    exited.set_value();
    finished.get_future().wait();
+
+   settings.view->Set("app/shutdownWaitTimeInSecs", -1);
+   app->Exit();
+   EXPECT_EQ(app->GetConfig(), nullptr);
 }
 
 std::string GetTestPlugin() {
