@@ -1,10 +1,13 @@
-// A management agent: its plug-ins do the work, and SIGINT or SIGTERM stops it.
+// A management agent: it serves HTTP, its plug-ins work beside that, and SIGINT or SIGTERM stops
+// it.
 
 #include <csignal>
 #include <iostream>
 #include <thread>
 
 #include <tavrik/service/app.h>
+
+#include "routes.h"
 
 using namespace Tavrik;
 
@@ -17,9 +20,12 @@ int main(int argc, char** argv) {
    sigaddset(&stopSignals, SIGTERM);
    pthread_sigmask(SIG_BLOCK, &stopSignals, nullptr);
 
+   Ref<Http::HttpSvc> service;
    try {
       Service::InitApp(argc, argv, MakeRef<Service::AppInfo>("agent", "1.0.0", 1));
+      ServeRoutes(service);
    } catch (std::exception const& error) {
+      if (argc == 2) std::cerr << argv[1] << ": ";
       std::cerr << error.what() << '\n';
       return 1;
    }
@@ -33,6 +39,7 @@ int main(int argc, char** argv) {
 
    TAVRIK_LOG(app->GetAppLogger(), info, "Running; Ctrl-C stops the agent");
    app->Run();
+   service->Stop();
    app->Exit();
    return app->GetExitStatus();
 }

@@ -71,6 +71,8 @@ Identity const& Superuser() {
    return superuser;
 }
 
+thread_local constinit bool sImpersonating = false;
+
 }
 
 bool ImpersonatorPosix::Impersonate(std::string const& userName, AuthTokenHelper* token) {
@@ -83,15 +85,25 @@ bool ImpersonatorPosix::Impersonate(std::string const& userName, AuthTokenHelper
       if (geteuid() == 0) self.TakeGroups();
       throw SystemException(error);
    }
+   sImpersonating = true;
    user.SetVariables(true);
    return true;
 }
 
 bool ImpersonatorPosix::RevertToSelf() {
+   LeaveUser();
+   Superuser().SetVariables(true);
+   return true;
+}
+
+void ImpersonatorPosix::LeaveUser() {
    Identity const& self = Superuser();
    if (!self.TakeUser() || !self.TakeGroups()) throw SystemException(SystemErrorCode());
-   self.SetVariables(true);
-   return true;
+   sImpersonating = false;
+}
+
+bool ImpersonatorPosix::IsImpersonating() {
+   return sImpersonating;
 }
 
 std::string ImpersonatorPosix::GetCurrentUserName() {

@@ -10,6 +10,11 @@ public:
    bool RevertToSelf() override;
    std::string GetCurrentUserName() override;
 
+   // Whether the calling thread has become a user and not come back.
+   static bool IsImpersonating();
+   // RevertToSelf without a change to the process's variables.
+   static void LeaveUser();
+
    // To be called before there are threads. Gives the superuser's process the variables that name
    // its user, where they are missing: a new name can move the environment while others read it, a
    // new value can't.

@@ -8,15 +8,18 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <fstream>
+#include <future>
 #include <thread>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <tavrik/system/systemException.h>
 #include <tavrik/system/systemFactory.h>
 
 #include "lib/misc/scratchDirectory.h"
+#include "posix/testPool.h"
 
 namespace Tavrik::System {
 namespace {
@@ -99,6 +102,23 @@ TEST_F(ImpersonatorTest, EachThreadActsAsItsOwnUser) {
 }
 TEST_F(SoakImpersonatorTest, EachThreadActsAsItsOwnUser) {
    SwitchOnManyThreads(10'000);
+}
+
+// Neither the threads that an item starts as a user nor the items after it may get that user.
+TEST_F(ImpersonatorTest, AWorkItemKeepsItsUserToItself) {
+   Ref<AuthTokenHelper> const user = MakeRef<TestUser>("tavrik test a", 60001, 60011);
+   std::atomic<int> starts = 0;
+   ScopedPool pool({}, [&] { return ++starts <= 2; });  // the poll thread and one worker
+   std::promise<uid_t> newThread, nextItem;
+   pool->ScheduleWorkItem([&] {
+      impersonator->Impersonate("", user.Get());
+      Ref<Thread> thread;
+      pool->CreateDedicatedThread([&] { newThread.set_value(geteuid()); }, thread);
+   });
+   pool->ScheduleWorkItem([&] { nextItem.set_value(geteuid()); });
+   EXPECT_EQ(newThread.get_future().get(), 0u);
+   EXPECT_EQ(nextItem.get_future().get(), 0u);
+   EXPECT_THAT(pool.End(), testing::HasSubstr("ended while it was acting as user 60001"));
 }
 
 // Shows the test, and nobody else, a host with two more users.

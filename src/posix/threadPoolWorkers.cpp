@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <algorithm>
 #include <exception>
 #include <utility>
@@ -10,6 +12,7 @@
 #include <tavrik/system/systemFactory.h>
 
 #include "main/logger/unhandledException.h"
+#include "posix/impersonatorPosix.h"
 #include "posix/threadPool.h"
 
 // The worker threads. Each asks for the next item when it has done with the last one, and waits
@@ -61,8 +64,17 @@ void ThreadPoolPosix::RunWorkerThread() {
    std::optional<ThreadLabel> finished;
    while (Ref<Worker> item = NextItem(self, finished)) {
       RunItem(*item);
+      EndImpersonation();
       finished = item->_label;
    }
+}
+
+// An item that forgets to come back would hand its user on to the items after it.
+void ThreadPoolPosix::EndImpersonation() noexcept {
+   if (!ImpersonatorPosix::IsImpersonating()) return;
+   uid_t const user = geteuid();
+   ImpersonatorPosix().RevertToSelf();
+   TAVRIK_LOG(_logger, error, "Worker: An item has ended while it was acting as user %1", user);
 }
 
 // Books the end of the last item and waits for the next one. None: this worker has to leave.

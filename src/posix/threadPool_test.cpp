@@ -127,7 +127,7 @@ TEST(ThreadPool, ALentThreadWorksUntilShutdown) {
    Thread* const host = GetThisThread();
    std::atomic<bool> lent = false;
    std::function<void()> work = [&] {
-      lent = lent || GetThisThread() == host;
+      if (GetThisThread() == host) lent = true;
       if (lent)
          pool->RequestShutdown();
       else
@@ -136,6 +136,7 @@ TEST(ThreadPool, ALentThreadWorksUntilShutdown) {
    for (int i = 0; i < 3; i++) pool->ScheduleWorkItem(work);
    EXPECT_FALSE(pool->ThreadRun());
    EXPECT_TRUE(lent);
+   pool.End();  // before `work` goes
 }
 
 TEST(ThreadPool, TimersRunOnceOrNeverAndInOrder) {

@@ -12,6 +12,8 @@
 #include <tavrik/system/clock.h>
 #include <tavrik/system/systemException.h>
 
+#include "posix/impersonatorPosix.h"
+
 namespace Tavrik::System {
 
 namespace {
@@ -19,6 +21,8 @@ namespace {
 struct StartRecord {
    Ref<ThreadPosix> thread;
    Functor<void> function;
+   // To the system a new thread is the same user as the one that starts it, and for good.
+   bool startsAsUser = ImpersonatorPosix::IsImpersonating();
 };
 
 void Check(int error) {
@@ -49,6 +53,7 @@ struct ThreadPosixPrivate {
 
    static void* ThreadBegin(void* startRecord) {
       std::unique_ptr<StartRecord> record(static_cast<StartRecord*>(startRecord));
+      if (record->startsAsUser) ImpersonatorPosix::LeaveUser();
       Adopt(record->thread);
       record->function.Invoke();
       return nullptr;
@@ -67,7 +72,7 @@ thread_local ThreadPosix* ThreadPosixPrivate::current = nullptr;
 
 static Ref<Thread> StartThread(Functor<void> const& function, int64_t stackSizeKb,
                                int detachState) {
-   auto record = std::make_unique<StartRecord>(MakeRef<ThreadPosix>(), function);
+   auto record = std::make_unique<StartRecord>(StartRecord{MakeRef<ThreadPosix>(), function});
    Ref<Thread> thread(record->thread);
 
    pthread_attr_t attributes;

@@ -4,15 +4,25 @@
 
 namespace Tavrik::Http {
 
+static bool IsWhiteSpace(char c) {
+   return c == ' ' || ('\t' <= c && c <= '\r');
+}
+
 bool EqualIgnoringCase(std::string_view a, std::string_view b) {
    return std::ranges::equal(a, b, {}, LowerCase, LowerCase);
 }
 
+int CompareIgnoringCase(std::string_view a, std::string_view b) {
+   for (size_t i = 0; i < a.size() && i < b.size(); ++i) {
+      if (int const difference = LowerCase(a[i]) - LowerCase(b[i])) return difference;
+   }
+   return (a.size() > b.size()) - (a.size() < b.size());
+}
+
 std::string_view Trimmed(std::string_view text) {
-   constexpr char kWhiteSpace[] = " \t\n\v\f\r";
-   size_t const first = text.find_first_not_of(kWhiteSpace);
-   if (first == text.npos) return text.substr(0, 0);
-   return text.substr(first, text.find_last_not_of(kWhiteSpace) - first + 1);
+   while (!text.empty() && IsWhiteSpace(text.front())) text.remove_prefix(1);
+   while (!text.empty() && IsWhiteSpace(text.back())) text.remove_suffix(1);
+   return text;
 }
 
 std::string_view WithoutQuotes(std::string_view text) {

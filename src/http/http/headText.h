@@ -10,6 +10,8 @@ constexpr unsigned char LowerCase(char c) {
    return 'A' <= c && c <= 'Z' ? c + ('a' - 'A') : c;
 }
 bool EqualIgnoringCase(std::string_view a, std::string_view b);
+// Negative, 0 or positive, in the order of the lower-case forms.
+int CompareIgnoringCase(std::string_view a, std::string_view b);
 // Without white space at both ends.
 std::string_view Trimmed(std::string_view text);
 // See StripQuotes.

@@ -45,7 +45,7 @@ int64_t ParseLength(std::string_view text) {
 }
 
 bool Header::CaseInsensitiveStringCmp::operator()(std::string_view a, std::string_view b) const {
-   return std::ranges::lexicographical_compare(a, b, {}, LowerCase, LowerCase);
+   return CompareIgnoringCase(a, b) < 0;
 }
 
 // More than one only while a head is being read.
@@ -148,9 +148,8 @@ void Header::ReadLines(std::string_view text) {
    }
 
    std::ranges::sort(_fields, [this](Field const& a, Field const& b) {
-      CaseInsensitiveStringCmp const less;
-      if (less(Text(a.name), Text(b.name))) return true;
-      return a.name.begin < b.name.begin && !less(Text(b.name), Text(a.name));
+      int const order = CompareIgnoringCase(Text(a.name), Text(b.name));
+      return order != 0 ? order < 0 : a.name.begin < b.name.begin;
    });
 }
 

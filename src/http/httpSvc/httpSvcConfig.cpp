@@ -18,6 +18,7 @@ static void GetTimeoutParameter(Service::Config::View* view, Service::Logger* lo
 }
 
 static std::shared_ptr<AgentPattern const> Compile(std::string const& pattern) {
+   if (pattern.empty()) throw boost::regex_error(boost::regex_constants::error_empty);
    return std::make_shared<AgentPattern const>(pattern, AgentPattern::extended);
 }
 

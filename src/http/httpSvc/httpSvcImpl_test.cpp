@@ -6,6 +6,9 @@
 #include <chrono>
 #include <thread>
 
+#include <tavrik/service/app.h>
+#include <tavrik/system/threadPool.h>
+
 #include "http/httpSvc/testServer.h"
 #include "posix/testStream.h"
 
@@ -15,6 +18,7 @@ using namespace Tavrik::Http;
 namespace {
 
 using System::Try;
+using testing::EndsWith;
 using testing::HasSubstr;
 
 void Greet(Request*, Response* response) {
@@ -35,6 +39,30 @@ TEST(HttpSvc, StartsOnceWithASocketAndAHandler) {
    server.service->Stop();
    EXPECT_EQ(Try([&] { server.service->Start(); }), "ServerSocket not set");
    EXPECT_THAT(server.End(), HasSubstr("Request to start ignored, already started"));
+}
+
+TEST(HttpSvc, AnswersWhatItsHandlersHaveBegunWhenTheApplicationEnds) {
+   constexpr int count = 20;
+   Service::InitApp();
+   Service::App* const app = Service::GetApp();
+   TestService server;
+   std::atomic<int> begun = 0;
+   System::Gate allBegun;
+   server.Start([&](Request* request, Response* response) {
+      if (++begun == count) allBegun.Open();
+      while (!app->GetThreadPool()->IsShuttingDown()) System::GetThisThread()->Sleep(1000);
+      Greet(request, response);
+   });
+   std::vector<TestClient> idle, waiting;
+   for (int i = 0; i < 50; ++i) idle.push_back(server.Connect());
+   for (int i = 0; i < count; ++i) {
+      waiting.push_back(server.Connect());
+      waiting.back().Send("GET / HTTP/1.1\r\n\r\n");
+   }
+   allBegun.Pass();
+   app->Stop();
+   app->Exit();
+   for (TestClient& client : waiting) EXPECT_THAT(client.ReadToEnd(), EndsWith("\r\n\r\nhello"));
 }
 
 // Until there are descriptors again the client waits, and the log stays readable.

@@ -121,14 +121,10 @@ private:
    std::string _received;
 };
 
-// An application with these settings, a thread pool, and a service that is not started yet.
-class TestServer {
+// A service on a port of its own, not started yet. Needs an application and an enlisted thread.
+class TestService {
 public:
-   explicit TestServer(System::Settings const& settings = {}, System::Settings const& pool = {})
-      : _pool(pool) {
-      Ref<Service::TestApp> const app = MakeRef<Service::TestApp>();
-      app->config = System::TestConfig(settings).config;
-      EXPECT_TRUE(Service::InstallApp(app.Get()));
+   TestService() {
       System::GetSystemFactory()->CreateTCPServerSocket(_socket);
       _socket->BindAndListen("127.0.0.1", 0);
       Ref<System::TCPBindingInfo> address;
@@ -136,7 +132,7 @@ public:
       port = address->GetPort();
       CreateHttpSvc(_socket.Get(), nullptr, service);
    }
-   ~TestServer() { service->Stop(); }
+   ~TestService() { service->Stop(); }
 
    // Serves all paths with one function.
    void Start(TestHandler::Function const& serve) { Start(MakeRef<TestHandler>(serve).Get()); }
@@ -156,19 +152,35 @@ public:
       client.Send(request);
       return client.ReadToEnd();
    }
+
+   Ref<HttpSvc> service;
+   int port = 0;
+
+private:
+   Ref<System::TCPServerSocket> _socket;
+};
+
+struct TestHost {
+   TestHost(System::Settings const& settings, System::Settings const& poolSettings)
+      : pool(poolSettings) {
+      Ref<Service::TestApp> const app = MakeRef<Service::TestApp>();
+      app->config = System::TestConfig(settings).config;
+      EXPECT_TRUE(Service::InstallApp(app.Get()));
+   }
+   System::ScopedPool pool;
+};
+
+// A service with an application and a thread pool of its own.
+class TestServer : private TestHost, public TestService {
+public:
+   explicit TestServer(System::Settings const& settings = {}, System::Settings const& pool = {})
+      : TestHost(settings, pool) {}
+
    // Ends the pool and returns the log.
    std::string End() {
       service->Stop();
-      return _pool.End();
+      return pool.End();
    }
-
-private:
-   System::ScopedPool _pool;
-   Ref<System::TCPServerSocket> _socket;
-
-public:
-   Ref<HttpSvc> service;
-   int port = 0;
 };
 
 }

@@ -258,9 +258,9 @@ void ChannelManager::EndPass(Queue& queue) {
 }
 
 ChannelManager::Queue& ChannelManager::FindAddQueue(std::string const& key) {
-   auto const [position, isNew] = _queues.try_emplace(key);
-   if (!isNew) return *position->second;
-   Ref<Queue> const queue = position->second = MakeRef<Queue>(key);
+   Ref<Queue>& queue = _queues[key];
+   if (queue) return *queue;
+   queue = MakeRef<Queue>(key);
 
    std::string above = key;
    while (above.size() > 1 && !queue->_parent) {

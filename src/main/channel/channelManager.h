@@ -10,7 +10,7 @@
 
 namespace Tavrik::Service {
 
-// All channels of the application. It lives as long as a reader is open, whoever else lets it go.
+// All channels of the application. It lives as long as any endpoint, whoever else lets it go.
 class ChannelManager : public System::LockableObjectImpl {
 public:
    using Callback = Functor<void, ChannelReader*, Object*>;
@@ -40,7 +40,7 @@ private:
    void SchedulePasses(RefVector<Queue> const& queues);
    void ProcessMessages(Queue& queue);
 
-   // For holders of the lock who also hold the queue, so that it doesn't end under the lock.
+   // With the lock held. Whoever may remove a queue holds it: it must not end under the lock.
    Queue& FindAddQueue(std::string const& key);
    template <class F>
    void ForEachBelow(Queue const& queue, F function);

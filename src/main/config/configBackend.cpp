@@ -78,7 +78,7 @@ void FileConfigBackend::CreateWriter(Ref<Writer>& out) {
 
 void FileConfigBackend::Commit() {
    TAVRIK_ASSERT_TEXT(_writer, "_writer != __null");
-   // Opened before the writer closes: the system reports a failed write only to who has the file.
+   // Opened while the writer still is: a write that fails after the last close is forgotten.
    Descriptor const file = OpenOrThrow(_temporaryPath, O_RDONLY);
    _writer->Close();
    _writer.Reset();
@@ -87,7 +87,7 @@ void FileConfigBackend::Commit() {
    if (!File_Replace(_path.c_str(), _temporaryPath.c_str())) {
       throw SystemException(SystemErrorCode());
    }
-   // The text is in place: that the name may reach the disk later is no failure.
+   // The new text is in place. Where its name can't be synced, the system does that later.
    std::string const directory = std::filesystem::path(_path).parent_path();
    fsync(Descriptor(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).Get());
 }

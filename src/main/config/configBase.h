@@ -26,8 +26,8 @@ public:
 protected:
    static Ref<ViewBase> CreateView(std::string const& path, ConfigRoot* root);
 
-   // The tree's root, with an empty tag. Whoever works on its nodes holds its lock, and no view
-   // then: views take it themselves.
+   // Has an empty tag. Hold its lock while working on nodes, and call no view then: views take the
+   // lock themselves.
    Ref<ConfigRoot> const _root;
    Ref<ViewBase> const _mainView;
    Ref<ConfigBackend> const _backend;

@@ -11,6 +11,11 @@ namespace Tavrik::Service {
 
 namespace {
 
+// An id that comes from another format may hold what ends a path's segment.
+void RequireSegment(std::string const& name) {
+   if (name.find('/') != name.npos) throw InvalidArgumentException("No path can hold " + name);
+}
+
 // Every value of the tree on a line of its own, under its whole path. Nothing is escaped.
 class FlatConfigImpl : public FlatConfigBase {
 public:
@@ -40,9 +45,7 @@ private:
          pending.pop_back();
          current.resize(parentLength);
          next->GetName(&name);
-         // Ids from other formats may hold what a path can't.
-         if (name.find('/') != name.npos)
-            throw InvalidArgumentException("No path leads to " + name);
+         RequireSegment(name);
          if (!name.empty()) current += "/" + name;
          if (next->GetVal()) WriteSetting(writer, current, *next->GetVal(), *next->GetVal());
          for (auto const& child : std::views::reverse(next->GetChildren())) {

@@ -78,6 +78,18 @@ TEST_F(LineConfigTest, RefusesWhatNoLineCanHold) {
                   ThrowsMessage<InvalidArgumentException>(StrEq("Invalid argument : " + reason)));
       EXPECT_EQ(Stored(), "good");
    }
+
+   std::string xml = "<c><a id='/'>1</a></c>";
+   Ref<Config> other;
+   CreateXmlStringConfig(xml, other);
+   other->Load();
+   Ref<Config> const flat = New(CreateFlatFileConfig);
+   Ref<Config::View> from, to;
+   other->GetMainView(from);
+   flat->GetMainView(to);
+   to->MergeView(from.Get(), true);
+   EXPECT_THROW(flat->Flush(), InvalidArgumentException);
+
    EXPECT_THROW(New(CreatePropertiesFileConfig)->Flush(), NotSupportedException);
    EXPECT_EQ(Stored(), "good");
 }

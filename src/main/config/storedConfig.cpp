@@ -1,5 +1,7 @@
 #include "main/config/storedConfig.h"
 
+#include <climits>
+
 #include <tavrik/exception.h>
 #include <tavrik/finally.h>
 #include <tavrik/lib/log.h>
@@ -35,6 +37,7 @@ bool StoredConfig::Flush() {
    _backend->Open(out);
    Finally close([this] { _backend->Close(); });
    std::string const text = Print();
+   if (text.size() > INT_MAX) throw InvalidArgumentException("The settings are too long to store");
    out->Write(text.data(), int(text.size()));
    _backend->Commit();
    return true;

@@ -82,20 +82,23 @@ TEST_F(StoredConfigTest, AFailedWriteKeepsTheOldFile) {
 }
 
 TEST_F(StoredConfigTest, LoadsAndSavesWhileOthersUseIt) {
-   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}, {"b/c", "2"}});
-   std::vector<std::thread> threads;
-   for (char name : {'l', 'f', 'x', 'y'}) {
-      threads.emplace_back([&, name] {
-         for (int round = 0; round < 20; ++round) {
-            if (name == 'l') config->Load();
-            if (name == 'f') config->Flush();
-            Set(config, {{std::string("thread/") + name, std::to_string(round)}});
-         }
-      });
+   for (CreateConfig create : {CreateFlatFileConfig, CreateXmlFileConfig}) {
+      Ref<Config> const config = New(create, {{"a", "1"}});
+      config->Flush();
+      std::vector<std::thread> threads;
+      for (char name : {'l', 'f', 'x', 'y'}) {
+         threads.emplace_back([&, name] {
+            for (int round = 0; round < 20; ++round) {
+               if (name == 'l') config->Load();
+               if (name == 'f') config->Flush();
+               Set(config, {{std::string("thread/") + name, std::to_string(round)}});
+            }
+         });
+      }
+      for (auto& thread : threads) thread.join();
+      config->Flush();
+      EXPECT_EQ(Loaded(create), SettingsText(config));
    }
-   for (auto& thread : threads) thread.join();
-   config->Flush();
-   EXPECT_EQ(Loaded(CreateFlatFileConfig), SettingsText(config));
 }
 
 TEST(StringConfig, ChangesTheTextOnlyWhenItSucceeds) {

@@ -97,6 +97,7 @@ private:
       _rootTag = root->GetTag();
 
       System::Guard guard(_root->lock);
+      _root->ClearSubtree();  // of what others have set meanwhile
       for (auto* child = root->GetFirstChild(); child; child = child->GetNextSibling()) {
          LoadSubtree(child, _root.Get());
       }
@@ -116,8 +117,8 @@ private:
       return text->ToString();
    }
 
-   // A node joins its parent when all below it is loaded. So a failure discards the whole child of
-   // the root that it happened in.
+   // A node joins its parent when all below it is loaded: a failure discards the whole child of the
+   // root that it happens in.
    static void LoadSubtree(Xml::Node* xmlNode, Node* parent) {
       RefVector<Node> open;
       auto const current = [&] { return open.empty() ? parent : open.back().Get(); };
@@ -153,8 +154,7 @@ private:
       while (!pending.empty()) {
          auto const [parent, node, depth] = pending.back();
          pending.pop_back();
-         if (depth > kMaxDepth)
-            throw InvalidArgumentException("The settings are nested too deeply");
+         if (depth > kMaxDepth) throw InvalidArgumentException("Settings nested too deeply");
          Ref<Xml::ElementNode> const element =
             MakeElement(parent ? node->GetTag() : _rootTag, node);
          if (parent) {

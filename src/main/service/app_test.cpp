@@ -9,6 +9,7 @@
 #include <tavrik/exception.h>
 #include <tavrik/service/channel.h>
 #include <tavrik/system/threadPool.h>
+#include <tavrik/xml/parser.h>
 
 #include "lib/misc/scratchDirectory.h"
 #include "main/logger/capturedLog.h"
@@ -52,6 +53,15 @@ TEST(App, RunsUntilItIsStopped) {
    app->Stop();
 }
 
+// The host program can tell of it in its log, and go on without settings.
+TEST(App, MalformedSettingsComeAfterLoggingAndThePool) {
+   Lib::ScratchDirectory const directory;
+   std::string const file = directory.Write("agent.xml", "<config><plugins>");
+   EXPECT_THROW(InitApp(file, directory / "log", "agent", nullptr), Xml::XMLParseException);
+   EXPECT_NE(GetApp()->GetThreadPool(), nullptr);
+   EXPECT_TRUE(std::filesystem::exists(directory / "log/agent.log"));
+}
+
 // A running item reaches the application through plain pointers.
 TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
    TestConfig settings(Settings{{"app/shutdownWaitTimeInSecs", "0"}});
@@ -80,6 +90,10 @@ TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
    EXPECT_THAT(log.Lines(), testing::HasSubstr("still running after 0 seconds"));
    exited.set_value();
    finished.get_future().wait();
+
+   settings.view->Set("app/shutdownWaitTimeInSecs", -1);
+   app->Exit();
+   EXPECT_EQ(app->GetConfig(), nullptr);
 }
 
 std::string GetTestPlugin() {

@@ -23,33 +23,32 @@ static Ref<AppImpl> InstallNewApp() {
    return app;
 }
 
+template <class... Arguments>
+static void Start(Arguments const&... arguments) {
+   Ref<AppImpl> const app = InstallNewApp();
+   app->Init(arguments...);
+   app->LoadPlugins(false);
+}
+
 void InitApp(int argc, char** argv, Ref<AppInfo> const& info) {
    Ref<AppImpl> const app = InstallNewApp();
    app->Init(argc, argv, info.Get());
    app->LoadPlugins(true);
-   if (app->Read("tavrik/sysCommand/enable", true)) {
-      bool const initReaper = System::ReaperMgr::InitializeReaper();
-      TAVRIK_ASSERT_TEXT(initReaper, "initReaper == true");
-   }
+   // Starts nothing when a plug-in has already stopped the application.
+   if (app->Read("tavrik/sysCommand/enable", true)) System::ReaperMgr::InitializeReaper();
 }
 
 void InitApp(std::string const& configFile, std::string const& logDir, std::string const& logName,
              Ref<AppInfo> const& info) {
-   Ref<AppImpl> const app = InstallNewApp();
-   app->Init(configFile, logDir, logName, nullptr, info.Get());
-   app->LoadPlugins(false);
+   Start(configFile, logDir, logName, nullptr, info.Get());
 }
 
 void InitApp(std::string const& configFile, Logger* logger, Ref<AppInfo> const& info) {
-   Ref<AppImpl> const app = InstallNewApp();
-   app->Init(configFile, "", "", logger, info.Get());
-   app->LoadPlugins(false);
+   Start(configFile, "", "", logger, info.Get());
 }
 
 void InitApp(Ref<Config>& config, Logger* logger, Ref<AppInfo> const& info) {
-   Ref<AppImpl> const app = InstallNewApp();
-   app->Init(config, logger, info.Get());
-   app->LoadPlugins(false);
+   Start(config, logger, info.Get());
 }
 
 void InitApp() {

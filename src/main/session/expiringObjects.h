@@ -43,7 +43,7 @@ public:
       return std::move(_objects.extract(entry).mapped().object);
    }
 
-   // The first whose time is before `now`; null when no other has expired.
+   // The earliest one, when its time is before `now`; otherwise null.
    Ref<T> RemoveExpired(int64_t now) {
       if (_order.empty() || _order.begin()->first >= now) return nullptr;
       return Remove(std::string(_order.begin()->second));

@@ -25,7 +25,7 @@ private:
 
    Ref<System::ScheduledItem> _timer;
    int64_t _time = 0;
-   std::weak_ptr<Run> _nextRun;  // gone when the pool has ended before it
+   std::weak_ptr<Run> _nextRun;  // the timer's function owns it, and a pool that ends drops that
 };
 
 }

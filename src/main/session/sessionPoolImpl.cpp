@@ -2,10 +2,7 @@
 
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
-#include <tavrik/service/app.h>
-#include <tavrik/stringUtil.h>
 #include <tavrik/system/clock.h>
-#include <tavrik/system/threadPool.h>
 
 #include "main/session/errorText.h"
 

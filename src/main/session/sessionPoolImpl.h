@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 
 #include <tavrik/service/logger.h>
@@ -37,8 +38,8 @@ private:
    // The session's ticket data, made when there is none. Throws InvalidStateException when the
    // session is closed.
    Ref<SessionTicketData> ObtainTicketData(Session* session);
-   // False when there is no such ticket any more.
-   bool TakeTicket(std::string const& ticket, std::string& sessionId);
+   // Ends the ticket. Gives its session's id when it was still good.
+   std::optional<std::string> TakeTicket(std::string const& ticket);
    void SessionTicketExpiredCb(std::string const& ticket);
 
    std::map<std::string, std::string> _tickets;  // to the ids of their sessions

@@ -1,13 +1,12 @@
+#include <algorithm>
 #include <atomic>
-#include <future>
-#include <random>
+#include <set>
 #include <thread>
 
 #include <gtest/gtest.h>
 
 #include <tavrik/exception.h>
 #include <tavrik/perfCounter/lwStatsBuilder.h>
-#include <tavrik/stringUtil.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/nativeMutex.h>
@@ -51,18 +50,12 @@ protected:
       return session;
    }
 
-   std::vector<std::string> GetClosed() {
-      System::Guard guard(_lock);
-      return _closed;
-   }
-
-   // Sessions that expire earlier have been closed then.
-   void WaitForReaper(int64_t lifeTime) {
-      auto const closed = std::make_shared<std::promise<void>>();
-      auto last = MakeRef<TestSession>(_sessions.Get());
-      last->SetObject("last", MakeRef<TestSessionObject>([closed] { closed->set_value(); }).Get());
-      last->SetExpirationDate(In(lifeTime));
-      closed->get_future().wait();
+   // Waits for that many to be closed.
+   std::vector<std::string> GetClosed(size_t count) {
+      for (;; std::this_thread::yield()) {
+         System::Guard guard(_lock);
+         if (_closed.size() >= count) return _closed;
+      }
    }
 
    bool IsRegistered(Ref<TestSession> const& session) {
@@ -78,26 +71,15 @@ protected:
    Ref<Service::TestApp> _app = MakeRef<Service::TestApp>();
 };
 
-TEST_F(Sessions, EndInTheOrderOfTheirDates) {
-   auto const lasting = Make(), postponed = Make(), early = Make();
-   std::vector<Ref<TestSession>> sameDate = {Make(), Make(), Make()};
+TEST_F(Sessions, EndWithTheirDateOrWhenUnregistered) {
+   auto const expiring = Make(), lasting = Make();
    lasting->SetExpirationDate(System::InfiniteTimeDuration);
-   postponed->SetExpirationDate(In(5 * kMillisecond));
-   postponed->SetExpirationDate(In(kHour));
-   int64_t const date = In(20 * kMillisecond);
-   for (auto const& session : sameDate) session->SetExpirationDate(date);
-   early->SetExpirationDate(In(10 * kMillisecond));
-   WaitForReaper(30 * kMillisecond);
+   expiring->SetExpirationDate(In(kHour));
+   expiring->SetExpirationDate(In(kMillisecond));
+   EXPECT_EQ(GetClosed(1), std::vector{expiring->GetId()});
+   EXPECT_FALSE(IsRegistered(expiring));
 
-   std::vector<std::string> expected;
-   for (auto const& session : sameDate) expected.push_back(session->GetId());
-   std::sort(expected.begin(), expected.end());
-   expected.insert(expected.begin(), early->GetId());
-   EXPECT_EQ(GetClosed(), expected);
-   EXPECT_FALSE(IsRegistered(early));
-   EXPECT_TRUE(IsRegistered(postponed));
    EXPECT_TRUE(IsRegistered(lasting));
-
    EXPECT_TRUE(_sessions->UnregisterSession(lasting->GetId()));
    EXPECT_TRUE(lasting->IsClosed());
    EXPECT_FALSE(_sessions->UnregisterSession(lasting->GetId()));
@@ -105,29 +87,36 @@ TEST_F(Sessions, EndInTheOrderOfTheirDates) {
    EXPECT_FALSE(IsRegistered(lasting));
 }
 
-// The date is stored before the pool hears of it.
-TEST_F(Sessions, AreNotClosedWhenTheirNewDateIsOnItsWayToThePool) {
-   auto const session = MakeRef<TestSession>();  // its dates don't reach the pool by themselves
-   session->SetExpirationDate(In(5 * kMillisecond));
-   _sessions->RegisterSession(session.Get());
-   session->SetExpirationDate(In(40 * kMillisecond));
-   WaitForReaper(10 * kMillisecond);
-   EXPECT_FALSE(session->IsClosed());
-   WaitForReaper(45 * kMillisecond);
-   EXPECT_TRUE(session->IsClosed());
+// The new date is stored before the pool hears of it.
+TEST_F(Sessions, StayOpenWhileTheirNewDateIsOnItsWayToThePool) {
+   class MovedSession : public TestSession {
+      long long GetExpirationDate() override { return _wasFiled.exchange(true) ? In(kHour) : 0; }
+      std::atomic<bool> _wasFiled = false;
+   };
+   auto const moved = MakeRef<MovedSession>();
+   _sessions->RegisterSession(moved.Get());
+   Make()->SetExpirationDate(In(kMillisecond));
+   GetClosed(1);
+   EXPECT_FALSE(moved->IsClosed());
+   EXPECT_TRUE(IsRegistered(moved));
 }
 
-// One object's failure must not keep the other sessions alive, nor must a thread without a pool.
-TEST_F(Sessions, EndWhateverGoesWrongWithOthers) {
-   auto const failing = Make(), next = Make();
-   failing->SetObject("failing",
-                      MakeRef<TestSessionObject>([] { throw Exception("broken"); }).Get());
+// Neither a thread without a pool nor the failure of an object may keep sessions alive.
+TEST_F(Sessions, OfOneDateEndInTheOrderOfTheirIdsWhateverGoesWrong) {
+   std::vector<std::string> ids;
+   int64_t const date = In(0);
    std::thread([&] {
-      EXPECT_THROW(failing->SetExpirationDate(In(0)), WrongThreadException);
+      for (int i = 0; i < 3; ++i) {
+         auto const session = Make();
+         auto const fail = [] { throw Exception("broken"); };
+         session->SetObject("failing", MakeRef<TestSessionObject>(fail).Get());
+         EXPECT_THROW(session->SetExpirationDate(date), WrongThreadException);
+         ids.push_back(session->GetId());
+      }
    }).join();
-   next->SetExpirationDate(In(kMillisecond));
-   WaitForReaper(2 * kMillisecond);
-   EXPECT_EQ(GetClosed(), (std::vector{failing->GetId(), next->GetId()}));
+   Make()->SetExpirationDate(In(kHour));
+   std::sort(ids.begin(), ids.end());
+   EXPECT_EQ(GetClosed(3), ids);
 }
 
 TEST_F(Sessions, AreListedByUserAndCounted) {
@@ -225,21 +214,19 @@ TEST_F(SoakSessions, ThousandsExpireWithinASecond) {
    constexpr int kSessions = 10'000, kSecond = 1000'000;
    std::set<std::string> ids;
    int64_t const start = In(kSecond / 2);
-   for (int i = 0; i < kSessions; ++i) {
+   for (int i = 1; i <= kSessions; ++i) {
       auto const session = Make();
       ids.insert(session->GetId());
       session->SetExpirationDate(start + i * (kSecond / kSessions));
    }
-   WaitForReaper(start + kSecond - System::GetMonotonicTime());
-   RecordProperty("lateByMicroseconds",
-                  std::to_string(System::GetMonotonicTime() - start - kSecond));
-   auto const closed = GetClosed();
+   auto const closed = GetClosed(kSessions);
+   RecordProperty("lateByMicroseconds", std::to_string(-start - kSecond + In(0)));
    EXPECT_EQ(closed.size(), ids.size());
    EXPECT_EQ(std::set(closed.begin(), closed.end()), ids);
 }
 
 TEST_F(SoakSessions, AreNeverClosedEarlyWhileThreadsMoveTheirDate) {
-   auto const session = Make();
+   auto const session = Make(), last = Make();
    std::vector<std::jthread> threads;
    for (int i = 0; i < 8; ++i) {
       threads.emplace_back([&] {
@@ -252,7 +239,8 @@ TEST_F(SoakSessions, AreNeverClosedEarlyWhileThreadsMoveTheirDate) {
       });
    }
    threads.clear();
-   WaitForReaper(1000 * kMillisecond);
+   last->SetExpirationDate(In(600 * kMillisecond));
+   EXPECT_EQ(GetClosed(1), std::vector{last->GetId()});
    EXPECT_FALSE(session->IsClosed());
    EXPECT_TRUE(IsRegistered(session));
 }

@@ -48,8 +48,7 @@ bool SessionPoolImpl::AcquireSessionTicket(std::string const& sessionId, std::st
       }
       data->AddTicket(issued);  // from here on, the session takes the ticket along when it closes
    } catch (InvalidStateException const&) {
-      std::string unused;
-      TakeTicket(issued, unused);
+      TakeTicket(issued);
       TAVRIK_LOG(_logger, error, "failed to add session ticket data to session %1", sessionId);
       return false;
    }
@@ -62,29 +61,27 @@ bool SessionPoolImpl::AcquireSessionTicket(std::string const& sessionId, std::st
 }
 
 bool SessionPoolImpl::UseSessionTicket(std::string const& ticket, Ref<Session>& session) {
-   std::string sessionId;
-   if (!TakeTicket(ticket, sessionId)) {
+   std::optional<std::string> const sessionId = TakeTicket(ticket);
+   if (!sessionId) {
       TAVRIK_LOG(_logger, trivia, "attempt to use invalid ticket %1", ticket);
       return false;
    }
-   if (!LookupSession(sessionId, session)) return false;
+   if (!LookupSession(*sessionId, session)) return false;
    try {
       if (Ref<SessionTicketData> data = FindTicketData(session.Get())) data->RemoveTicket(ticket);
    } catch (InvalidStateException const&) {
-      TAVRIK_LOG(_logger, trivia, "session %1 invalidated while using ticket", sessionId);
+      TAVRIK_LOG(_logger, trivia, "session %1 invalidated while using ticket", *sessionId);
       return false;
    }
-   TAVRIK_LOG(_logger, trivia, "used ticket for session %1", sessionId);
+   TAVRIK_LOG(_logger, trivia, "used ticket for session %1", *sessionId);
    return true;
 }
 
-bool SessionPoolImpl::TakeTicket(std::string const& ticket, std::string& sessionId) {
+std::optional<std::string> SessionPoolImpl::TakeTicket(std::string const& ticket) {
    System::WriteGuard guard(*this);
-   auto const found = _tickets.find(ticket);
-   if (found == _tickets.end()) return false;
-   sessionId = std::move(found->second);
-   _tickets.erase(found);
-   return true;
+   auto const taken = _tickets.extract(ticket);
+   if (taken.empty()) return std::nullopt;
+   return taken.mapped();
 }
 
 void SessionPoolImpl::SessionTicketExpiredCb(std::string const& ticket) {

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <tavrik/exception.h>
-#include <tavrik/finally.h>
 #include <tavrik/system/clock.h>
 
 #include "main/logger/capturedLog.h"
@@ -55,17 +54,24 @@ TEST_F(OneSession, TellsAllItsObjectsOnceWhateverTheyThrow) {
    EXPECT_EQ(_told, "a b user unclosed ");
 }
 
+class MortalObject : public TestSessionObject {
+public:
+   explicit MortalObject(std::function<void()> end) : _end(std::move(end)) {}
+   ~MortalObject() override { _end(); }
+
+private:
+   std::function<void()> const _end;
+};
+
 // The last reference to an object must not go while the session is locked.
 TEST_F(OneSession, ItsObjectsMayUseItAsTheyEnd) {
    auto session = MakeRef<TestSession>();
    int ended = 0;
    auto make = [&] {
-      auto use = [session = session.Get(), &ended] {
+      return MakeRef<MortalObject>([session = session.Get(), &ended] {
          session->SetUserAgent("agent");
          ended++;
-      };
-      auto atEnd = std::make_shared<Finally<decltype(use)>>(use);
-      return MakeRef<TestSessionObject>([atEnd] {});
+      });
    };
    session->SetObject("key", make().Get());
    EXPECT_THROW(session->SetObject("key", make().Get()), AlreadyExistsException);
@@ -84,14 +90,9 @@ TEST_F(OneSession, ItsObjectsMayUseItAsTheyEnd) {
 TEST_F(OneSession, ABorrowedLocaleLastsAsLongAsTheSession) {
    auto session = MakeRef<TestSession>();
    bool ended = false;
-   auto end = [&ended] { ended = true; };
-   auto atEnd = std::make_shared<Finally<decltype(end)>>(end);
-   session->SetLocale(MakeRef<TestSessionObject>([atEnd] {}).Get());
-   atEnd.reset();
-
-   Object* const borrowed = session->GetLocale();
+   session->SetLocale(MakeRef<MortalObject>([&] { ended = true; }).Get());
+   EXPECT_NE(session->GetLocale(), nullptr);
    session->SetLocale(nullptr);
-   EXPECT_NE(borrowed, nullptr);
    EXPECT_EQ(session->GetLocale(), nullptr);
    EXPECT_FALSE(ended);
    session.Reset();

@@ -18,6 +18,9 @@ public:
    void GetTicket(std::string const& id, Ref<Ticket>& ticket) override;
 
 private:
+   Ref<Ticket> Find(std::string const& id);
+   // The caller holds the ticket. False when it has expired, and then it is removed.
+   bool Use(Ticket* ticket, std::string const& id);
    void ReapTickets();
    // With the lock held.
    void ScheduleReaping();
@@ -34,10 +37,12 @@ bool TicketManagerImpl::ValidateTicket(Ticket* ticket) {
    return ValidateTicket(ticket->GetOwner(), ticket->GetID());
 }
 
+// The owner is read first: once the last use is taken, another thread may end the ticket.
 bool TicketManagerImpl::ValidateTicket(std::string const& owner, std::string const& id) {
-   Ref<Ticket> ticket;
-   GetTicket(id, ticket);
-   return ticket && ticket->GetOwner() == owner;
+   Ref<Ticket> const ticket = Find(id);
+   if (!ticket) return false;
+   bool const isOwner = ticket->GetOwner() == owner;
+   return Use(ticket.Get(), id) && isOwner;
 }
 
 void TicketManagerImpl::RegisterTicket(Ticket* ticket) {
@@ -62,21 +67,26 @@ void TicketManagerImpl::InvalidateTicket(Ticket* ticket) {
 
 void TicketManagerImpl::GetTicket(std::string const& id, Ref<Ticket>& ticket) {
    ticket.Reset();
-   Ref<Ticket> found;
-   {
-      System::ReadGuard guard(*this);
-      found = Ref(_tickets.Find(id));
-   }
-   if (!found) return;
+   Ref<Ticket> const found = Find(id);
+   if (found && Use(found.Get(), id)) ticket = found;
+}
+
+Ref<Ticket> TicketManagerImpl::Find(std::string const& id) {
+   System::ReadGuard guard(*this);
+   return Ref(_tickets.Find(id));
+}
+
+bool TicketManagerImpl::Use(Ticket* ticket, std::string const& id) {
    try {
-      found->UseTicket();
-      ticket = found;
+      ticket->UseTicket();
+      return true;
    } catch (TicketExpiredException const&) {
       {
          System::WriteGuard guard(*this);
-         if (found == _tickets.Find(id)) _tickets.Remove(id);
+         if (_tickets.Find(id) == ticket) _tickets.Remove(id);
       }
-      found->Invalidate();
+      ticket->Invalidate();
+      return false;
    }
 }
 

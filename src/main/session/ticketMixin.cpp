@@ -10,7 +10,7 @@ namespace Tavrik {
 
 static std::string MakeTicketId() {
    Lib::HeapText const id(UUID_CreateRandom());
-   TAVRIK_ASSERT_TEXT(id, "id");
+   TAVRIK_ASSERT(id);
    return id.get();
 }
 

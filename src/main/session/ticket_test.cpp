@@ -30,10 +30,8 @@ protected:
       return ticket;
    }
 
-   // Tickets that expire earlier have been reaped then.
-   void WaitForReaper(int64_t lifeTime) {
-      auto const last = Register(1, lifeTime);
-      while (!last->GetOwner().empty()) std::this_thread::yield();
+   static void WaitForEnd(Ref<TestTicket> const& ticket) {
+      while (!ticket->GetOwner().empty()) std::this_thread::yield();
    }
 
    System::ScopedPool _pool;
@@ -41,27 +39,29 @@ protected:
 };
 
 TEST_F(Tickets, WorkAsOftenAsTheyMay) {
-   auto const ticket = Register(3, kHour);
-   std::string const id = ticket->GetID();
-   EXPECT_THROW(_manager->RegisterTicket(ticket.Get()), AlreadyExistsException);
-   EXPECT_FALSE(_manager->ValidateTicket("somebody else", id)) << "this has taken one use";
+   for (int round = 0; round < 100; ++round) {
+      auto const ticket = Register(3, kHour);
+      std::string const id = ticket->GetID();
+      EXPECT_THROW(_manager->RegisterTicket(ticket.Get()), AlreadyExistsException);
+      EXPECT_FALSE(_manager->ValidateTicket("somebody else", id)) << "this has taken one use";
 
-   std::atomic<int> uses = 0;
-   std::vector<std::jthread> threads;
-   for (int i = 0; i < 8; ++i) {
-      threads.emplace_back([&] { uses += _manager->ValidateTicket("me", id); });
+      std::atomic<int> uses = 0;
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < 4; ++i)
+         threads.emplace_back([&] { uses += _manager->ValidateTicket("me", id); });
+      threads.clear();
+      ASSERT_EQ(uses, 2);
+      EXPECT_EQ(ticket->GetID(), "") << "whoever holds it sees that it has ended";
+      EXPECT_THROW(ticket->UseTicket(), TicketExpiredException);
+      EXPECT_THROW(_manager->InvalidateTicket(ticket.Get()), NotFoundException);
    }
-   threads.clear();
-   EXPECT_EQ(uses, 2);
-   EXPECT_EQ(ticket->GetID(), "") << "whoever holds it sees that it has ended";
-   EXPECT_THROW(ticket->UseTicket(), TicketExpiredException);
-   EXPECT_THROW(_manager->InvalidateTicket(ticket.Get()), NotFoundException);
 }
 
 TEST_F(Tickets, EndWithTheirTime) {
-   auto const lasting = Register(1, kHour), expired = Register(1, -2 * kHour * 24 * 365 * 100);
-   WaitForReaper(1000);
-   EXPECT_EQ(expired->GetID(), "");
+   auto const lasting = Register(1, kHour), expired = Register(1, 1000);
+   auto const neverValid = Register(1, -kHour * 24 * 365 * 100);
+   WaitForEnd(expired);
+   WaitForEnd(neverValid);
    EXPECT_EQ(lasting->GetOwner(), "me");
    _manager->InvalidateTicket(lasting.Get());
    EXPECT_EQ(lasting->GetOwner(), "");
@@ -71,7 +71,7 @@ TEST_F(Tickets, EndWithTheirTime) {
 TEST_F(Tickets, InvalidatedBehindTheManagersBackCostNoProcessorTime) {
    auto const lasting = Register(1, kHour);
    Register(1, 1000)->Invalidate();
-   WaitForReaper(2000);
+   WaitForEnd(Register(1, 2000));
 
    auto const processorTime = [] {
       int64_t user, system;

@@ -47,8 +47,7 @@ void CreateDocument(Ref<Document>& out) {
 
 void CreateElementNode(std::string const& prefix, std::string const& tag, Ref<ElementNode>& out) {
    auto element = MakeRef<ElementNodeImpl>();
-   element->SetPrefix(prefix);
-   element->SetTag(tag);
+   element->SetName(prefix, tag);
    out = element;
 }
 

@@ -24,49 +24,37 @@ public:
 
    void OnStartElement(std::string const& name, int line, int column,
                        char const** attributes) override {
-      auto element = MakeRef<ElementNodeImpl>(line, column);
-      size_t const colon = name.find(':');
-      if (colon == name.npos) {
-         element->SetTag(name);
-      } else {
-         element->SetPrefix(name.substr(0, colon));
-         element->SetTag(name.substr(colon + 1));
-      }
+      auto* element = new ElementNodeImpl(line, column);
+      if (!_open) _document->SetRoot(element);
+      Open(element);
+      element->SetName(name);
       for (; attributes[0] && attributes[1]; attributes += 2)
          element->DefineAttribute(attributes[0], attributes[1]);
-      if (!_open) _document->SetRoot(element.Get());
-      Open(element);
    }
 
    void OnEndElement(std::string const&) override { Close(); }
 
-   void OnStartCData() override { Open(MakeRef<CDataNodeImpl>()); }
+   void OnStartCData() override { Open(new CDataNodeImpl()); }
    void OnEndCData() override { Close(); }
 
    void OnComment(std::string const& text) override {
-      if (!_open) return;
-      auto comment = MakeRef<CommentNodeImpl>();
-      comment->SetComment(text);
-      _open->Adopt(comment);
+      if (_open) _open->Adopt(new CommentNodeImpl())->SetComment(text);
    }
 
    void OnCharacters(std::string const& text) override {
       NodeImpl* last = _open->GetLastChild();
-      if (!last || last->GetNodeType() != TextNodeType) {
-         _open->Adopt(MakeRef<TextNodeImpl>());
-         last = _open->GetLastChild();
-      }
-      static_cast<TextNodeImpl*>(last)->AppendText(text);
+      bool const goesOn = last && last->GetNodeType() == TextNodeType;
+      auto* node = goesOn ? static_cast<TextNodeImpl*>(last) : _open->Adopt(new TextNodeImpl());
+      node->AppendText(text);
    }
 
    void OnProcessingInstruction(std::string const&, std::string const&) override {}
 
 private:
-   void Open(Ref<NodeImpl> const& node) {
+   void Open(NodeImpl* node) {
       if (_open) _open->Adopt(node);
-      _open = node.Get();
+      _open = node;
    }
-
    void Close() { _open = _open->GetParent(); }
 
    // Both are held by the result of the parse.

@@ -1,5 +1,7 @@
 #include "main/xml/nodeImpl.h"
 
+#include <utility>
+
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
 
@@ -104,11 +106,37 @@ ElementNode* NodeImpl::GetSiblingElementByTag(std::string const& tag) {
    return LookForTag(_nextSibling.Get(), tag);
 }
 
+std::string ElementNodeImpl::GetPrefix() {
+   return _tagStart ? _name.substr(0, _tagStart - 1) : "";
+}
+
+void ElementNodeImpl::SetName(std::string const& name) {
+   size_t const colon = name.find(':');
+   if (colon == 0) return SetName("", name.substr(1));
+   _name = name;
+   _tagStart = colon == name.npos ? 0 : colon + 1;
+}
+
+void ElementNodeImpl::SetName(std::string const& prefix, std::string const& tag) {
+   _name = prefix.empty() ? tag : prefix + ":" + tag;
+   _tagStart = prefix.empty() ? 0 : prefix.size() + 1;
+}
+
 bool ElementNodeImpl::GetAttribute(std::string const& name, std::string& value) {
-   auto found = _attributes.find(name);
-   if (found == _attributes.end()) return false;
+   if (!_attributes) return false;
+   auto found = _attributes->find(name);
+   if (found == _attributes->end()) return false;
    value = found->second;
    return true;
+}
+
+void ElementNodeImpl::GetAttributes(std::map<std::string, std::string>& out) {
+   out = _attributes ? *_attributes : Attributes();
+}
+
+ElementNodeImpl::Attributes& ElementNodeImpl::MakeAttributes() {
+   if (!_attributes) _attributes = std::make_unique<Attributes>();
+   return *_attributes;
 }
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 
 #include <tavrik/object.h>
@@ -32,8 +34,12 @@ public:
    // `indent` is the node's level, or -1 for text without indentation.
    void WriteNode(Writer* out, int indent);
 
-   // Makes a node that is in no tree the last child.
-   void Adopt(Ref<NodeImpl> child) { LinkAfter(_lastChild, std::move(child)); }
+   // Makes a new node the last child.
+   template <class N>
+   N* Adopt(N* child) {
+      LinkAfter(_lastChild, child);
+      return child;
+   }
 
 protected:
    // Writes what stands before the node's children, and returns whether they follow; then
@@ -58,37 +64,47 @@ private:
    NodeImpl* _parent = nullptr;
 };
 
+// Documents have many of these: what most elements lack takes no room.
 class ElementNodeImpl : public NodeImpl, public virtual ElementNode {
 public:
    ElementNodeImpl() = default;
    ElementNodeImpl(int line, int column) : _line(line), _column(column) {}
 
    int GetNodeType() override { return ElementNodeType; }
-   std::string GetPrefix() override { return _prefix; }
-   void SetPrefix(std::string const& prefix) override { _prefix = prefix; }
-   std::string GetTag() override { return _tag; }
-   void SetTag(std::string const& tag) override { _tag = tag; }
+   std::string GetPrefix() override;
+   void SetPrefix(std::string const& prefix) override { SetName(prefix, GetTag()); }
+   std::string GetTag() override { return _name.substr(_tagStart); }
+   void SetTag(std::string const& tag) override { SetName(GetPrefix(), tag); }
    int GetLineNumber() override { return _line; }
    int GetColumnNumber() override { return _column; }
    bool GetAttribute(std::string const& name, std::string& value) override;
-   void GetAttributes(std::map<std::string, std::string>& out) override { out = _attributes; }
+   void GetAttributes(std::map<std::string, std::string>& out) override;
    void DefineAttribute(std::string const& name, std::string const& value) override {
-      _attributes[name] = value;
+      MakeAttributes()[name] = value;
    }
-   void DefineAttribute(std::string const& name, char const* value) { _attributes[name] = value; }
+   void DefineAttribute(std::string const& name, char const* value) {
+      MakeAttributes()[name] = value;
+   }
 
-   bool HasTag(std::string const& tag) const { return _tag == tag; }
+   // The whole name, as in "soap:Body".
+   void SetName(std::string const& name);
+   void SetName(std::string const& prefix, std::string const& tag);
+   bool HasTag(std::string const& tag) const {
+      return _name.compare(_tagStart, _name.npos, tag) == 0;
+   }
 
 protected:
    bool WriteStart(Writer* out, int& level) override;
    void WriteEnd(Writer* out, int& level) override;
 
 private:
-   std::string GetName() const { return _prefix.empty() ? _tag : _prefix + ":" + _tag; }
+   using Attributes = std::map<std::string, std::string>;
 
-   std::map<std::string, std::string> _attributes;
-   std::string _prefix;
-   std::string _tag;
+   Attributes& MakeAttributes();
+
+   std::string _name;
+   uint32_t _tagStart = 0;                   // in the name
+   std::unique_ptr<Attributes> _attributes;  // null while there are none
    int const _line = -1;
    int const _column = -1;
 };

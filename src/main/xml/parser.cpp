@@ -8,6 +8,7 @@
 #include <exception>
 #include <memory>
 #include <new>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 
@@ -37,15 +38,30 @@ Expat CreateExpat() {
    return expat;
 }
 
+// Unlike a StringReader it reads the caller's text itself, not a copy.
+class TextReader : public ObjectImpl, public virtual Reader {
+public:
+   explicit TextReader(std::string_view text) : _rest(text) {}
+
+   int Read(char* buffer, int length) override {
+      if (_rest.empty()) return -1;
+      size_t const count = _rest.copy(buffer, length);
+      _rest.remove_prefix(count);
+      return static_cast<int>(count);
+   }
+   void Close() override {}
+
+private:
+   std::string_view _rest;
+};
+
 class XMLParserImpl : public ObjectImpl, public virtual XMLParser {
 public:
    explicit XMLParserImpl(XMLHandler* handler) : _handler(handler), _expat(CreateExpat()) {}
 
    void Parse(Reader* in, Ref<Object>& result) override;
    void Parse(std::string const& text, Ref<Object>& result) override {
-      Ref<StringReader> reader;
-      CreateStringReader(text, reader);
-      Parse(reader.Get(), result);
+      Parse(MakeRef<TextReader>(text).Get(), result);
    }
    void SetXMLHandler(XMLHandler* handler) override { _handler.Reset(handler); }
    XMLHandler* GetXMLHandler() override { return _handler.Get(); }
@@ -124,29 +140,24 @@ void XMLParserImpl::SetCallbacks() {
    XML_SetElementHandler(
       expat,
       [](void* self, char const* name, char const** attributes) {
-         Guarded(self, [&](XMLParserImpl& parser) { parser.StartElement(name, attributes); });
+         Guarded(self, [&](auto& parser) { parser.StartElement(name, attributes); });
       },
       [](void* self, char const* name) {
-         Guarded(self, [&](XMLParserImpl& parser) { parser._handler->OnEndElement(name); });
+         Guarded(self, [&](auto& parser) { parser._handler->OnEndElement(name); });
       });
    XML_SetCdataSectionHandler(
       expat,
-      [](void* self) {
-         Guarded(self, [](XMLParserImpl& parser) { parser._handler->OnStartCData(); });
-      },
-      [](void* self) {
-         Guarded(self, [](XMLParserImpl& parser) { parser._handler->OnEndCData(); });
-      });
+      [](void* self) { Guarded(self, [](auto& parser) { parser._handler->OnStartCData(); }); },
+      [](void* self) { Guarded(self, [](auto& parser) { parser._handler->OnEndCData(); }); });
    XML_SetCommentHandler(expat, [](void* self, char const* text) {
-      Guarded(self, [&](XMLParserImpl& parser) { parser._handler->OnComment(text); });
+      Guarded(self, [&](auto& parser) { parser._handler->OnComment(text); });
    });
    XML_SetCharacterDataHandler(expat, [](void* self, char const* text, int length) {
-      Guarded(self, [&](XMLParserImpl& parser) {
-         parser._handler->OnCharacters(std::string(text, length));
-      });
+      Guarded(self,
+              [&](auto& parser) { parser._handler->OnCharacters(std::string(text, length)); });
    });
    XML_SetXmlDeclHandler(expat, [](void* self, char const* version, char const* encoding, int) {
-      Guarded(self, [&](XMLParserImpl& parser) {
+      Guarded(self, [&](auto& parser) {
          parser._handler->OnXMLDeclaration(version ? version : "", encoding ? encoding : "");
       });
    });

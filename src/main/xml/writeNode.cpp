@@ -97,13 +97,15 @@ void NodeImpl::WriteNode(Writer* out, int indent) {
 bool ElementNodeImpl::WriteStart(Writer* out, int& level) {
    level = WriteIndent(out, level);
    Write(out, "<");
-   Write(out, GetName());
-   for (auto const& [name, value] : _attributes) {
-      Write(out, " ");
-      Write(out, name);
-      Write(out, "=\"");
-      WriteEscaped(out, value, kInAttribute);
-      Write(out, "\"");
+   Write(out, _name);
+   if (_attributes) {
+      for (auto const& [name, value] : *_attributes) {
+         Write(out, " ");
+         Write(out, name);
+         Write(out, "=\"");
+         WriteEscaped(out, value, kInAttribute);
+         Write(out, "\"");
+      }
    }
    Write(out, GetFirstChild() ? ">" : "/>");
    return true;
@@ -117,7 +119,7 @@ void ElementNodeImpl::WriteEnd(Writer* out, int& level) {
       WriteIndent(out, level);
    }
    Write(out, "</");
-   Write(out, GetName());
+   Write(out, _name);
    Write(out, ">");
 }
 

@@ -14,8 +14,8 @@ namespace Tavrik {
 class TAVRIK_API SessionObject : public virtual Object,
                                  public virtual PerfCounter::LwStatsProvider {
 public:
-   // Once, when the session closes or ends. The session has let go of the object by then; no lock
-   // is held. What it throws is logged, and the other objects are told all the same.
+   // Once, when the session closes or ends; no lock is held. What it throws is logged, and the
+   // other objects are told all the same.
    virtual void SessionClosed() = 0;
 };
 
@@ -26,8 +26,8 @@ public:
 };
 
 // One client's conversation with the service, across many requests and connections. Most sessions
-// live in a SessionPool, which closes them when they expire. Times are those of GetMonotonicTime, in
-// microseconds. Any thread. Whatever has no value yet is empty, null or 0.
+// live in a SessionPool, which closes them when they expire. Times are those of GetMonotonicTime,
+// in microseconds. Any thread. Whatever has no value yet is empty, null or 0.
 //
 // A pool asks for the id, the closed state and the expiration date under its own lock:
 // implementations answer without calling out.
@@ -62,14 +62,14 @@ public:
    virtual bool HasExpired() = 0;
    // System::InfiniteTimeDuration, which a session starts with, means never.
    virtual long long GetExpirationDate() = 0;
-   // Also brings an open session into its pool. WrongThreadException when the pool needs a timer and
-   // the thread belongs to no thread pool; the date is set by then.
+   // Also brings an open session into its pool. WrongThreadException when the pool needs a timer
+   // and the thread belongs to no thread pool; the date is set by then.
    virtual void SetExpirationDate(long long when) = 0;
    virtual long long LastActiveTime() = 0;
 
-   // For good. Tells the session's objects in the order of their keys, then the authentication data,
-   // and throws the first exception of theirs at the end. A second call does nothing. The pool still
-   // knows the session: SessionPool::UnregisterSession removes and closes it.
+   // For good. Tells the session's objects in the order of their keys, then the authentication
+   // data, and throws the first exception of theirs at the end. A second call does nothing. The
+   // pool still knows the session: SessionPool::UnregisterSession removes and closes it.
    virtual void CloseSession() = 0;
    virtual bool IsClosed() = 0;
 
@@ -95,9 +95,9 @@ public:
    virtual void GetSessionsForUser(std::string const& user, RefList<Session>& sessions) = 0;
    virtual void GetAllSessions(RefList<Session>& sessions) = 0;
 
-   // A ticket stands for a session and works once, within "tavrik/sessionTicketTimeoutSeconds" (120)
-   // and while the session is open. False when the session is unknown or closed. The thread belongs
-   // to a thread pool.
+   // A ticket stands for a session and works once, within "tavrik/sessionTicketTimeoutSeconds"
+   // (120) and while the session is open. False when the session is unknown or closed. The thread
+   // belongs to a thread pool.
    virtual bool AcquireSessionTicket(std::string const& sessionId, std::string& ticket) = 0;
    virtual bool UseSessionTicket(std::string const& ticket, Ref<Session>& session) = 0;
 };

@@ -14,7 +14,8 @@ namespace Tavrik {
 //
 //    class MySession : public SessionMixin, public System::LockableObjectImpl { ... };
 //
-// Whoever makes a session sets its expiration date to bring it into the pool.
+// Whoever makes a session sets its expiration date to bring it into the pool, once a Ref holds it.
+// The pool takes the session's lock under its own: nobody calls a pool with a session locked.
 class TAVRIK_API SessionMixin : public virtual Session, public virtual System::LockableObject {
 public:
    // The id is a new UUID. The pool may be null.

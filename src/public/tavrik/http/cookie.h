@@ -12,9 +12,9 @@ namespace Tavrik::Http {
 // A name and a value that a server leaves with its clients. It has no lock.
 //
 // ToString gives the text for a message's head: name="value"; Path=/ or, for a cookie that was read
-// from a Set-Cookie field, name="value"; $Path=/. Nothing in it is escaped. That no cookie can
-// break out of its line is certain: the setters throw InvalidArgumentException for a text with a
-// line break or a zero byte, and reading a field skips such pieces.
+// from a Set-Cookie field, name="value"; $Path=/. Nothing in it is escaped, but it is always one
+// line: setters throw InvalidArgumentException for line breaks and zero bytes, and pairs that are
+// read with such bytes are skipped.
 class TAVRIK_API Cookie : public virtual Object {
 public:
    virtual std::string GetName() = 0;

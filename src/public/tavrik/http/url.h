@@ -6,7 +6,8 @@
 
 #include <tavrik/api.h>
 
-// Escaping for URLs, and their parts. Texts are bytes; no character set is assumed.
+// Escaping for URLs, and their parts. Texts are bytes; no character set is assumed. Decoding never
+// fails: a malformed escape is dropped, and one that the end of the text cuts off stays.
 namespace Tavrik::Http {
 
 // The style of forms: a blank is "+", and all but letters and digits is escaped.
@@ -15,7 +16,6 @@ TAVRIK_API std::string URLDecode(std::string_view text);
 // The style of paths: "/", "-", ".", "_" and "~" stay as well, and "+" means itself.
 TAVRIK_API std::string URLPathEncode(std::string const& text);
 TAVRIK_API std::string URLPathDecode(std::string_view text);
-// Decoding never fails: a malformed escape is dropped, and one that the end cuts off stays.
 
 // Splits scheme://authority/path?query#fragment. Parts that are missing leave their parameter as it
 // is; the path is always set. Any text is a URI: the result is true.

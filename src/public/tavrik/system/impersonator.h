@@ -9,8 +9,9 @@
 namespace Tavrik::System {
 
 // Lets single threads of a process that runs as the superuser act as other users of the host, with
-// their groups. USER, HOME and SHELL are the whole process's: they name the user of the last call.
-// Failures throw SystemException.
+// their groups. Work items and threads that such a thread starts act as the superuser. USER, HOME
+// and SHELL are the whole process's: they name the user of the last call. Failures throw
+// SystemException.
 class TAVRIK_API Impersonator : public virtual Object {
 public:
    // Becomes the token's user or, without a token, the named one. True. A failure leaves the thread

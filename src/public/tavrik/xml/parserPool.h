@@ -22,10 +22,11 @@ public:
 class TAVRIK_API XMLParserPool::ParserLease : public virtual ObjectImpl {
 public:
    ParserLease(XMLParser* parser, XMLParserPool* pool);
+   ParserLease(ParserLease const&) = delete;
    ~ParserLease() override;
 
-   Ref<XMLParser> parser;
-   Ref<XMLParserPool> pool;
+   Ref<XMLParser> const parser;
+   Ref<XMLParserPool> const pool;
 };
 
 TAVRIK_API void CreateXMLParserPool(Ref<XMLParserPool>& out);
