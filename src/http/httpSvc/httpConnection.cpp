@@ -7,6 +7,7 @@
 #include <tavrik/http/requestHandler.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/nativeMutex.h>
+#include <tavrik/system/threadPool.h>
 
 #include "http/httpSvc/httpConnectionClose.h"
 #include "http/httpSvc/httpSvcImpl.h"
@@ -141,9 +142,11 @@ void HttpConnection::ResponseCompleted(bool closeStream) {
       if (_response.IsAuthenticated()) _stream->SetReadTimeout(_config->_authenticatedReadTimeout);
       _service->AwaitRequest(*_stream, _request.GetReadAhead());
    } catch (Exception const& error) {
-      TAVRIK_LOG(Service::HoldDefaultLogger(), error, "%1 Close or AsyncRead failed %2/%3:\n%4",
-                 "ResponseCompleted", error.what(), typeid(error).name(),
-                 static_cast<void*>(error.GetBacktrace()));
+      bool const isExpected = System::IsEnlisted() && System::GetThreadPool()->IsShuttingDown();
+      if (!isExpected)
+         TAVRIK_LOG(Service::HoldDefaultLogger(), error, "%1 Close or AsyncRead failed %2/%3:\n%4",
+                    "ResponseCompleted", error.what(), typeid(error).name(),
+                    static_cast<void*>(error.GetBacktrace()));
       _stream->Close();
    }
 }

@@ -103,7 +103,7 @@ TEST(HttpExchange, AnswersArriveWholeWhenTheServiceStops) {
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
       gate.Open();
    });
-   EXPECT_EQ(server.End().find("[error"), std::string::npos);
+   EXPECT_EQ(server.End().find("error '"), std::string::npos);
    opener.join();
    for (TestClient& client : busy)
       EXPECT_TRUE(client.ReadToEnd().ends_with(std::string(50000, 'x')));

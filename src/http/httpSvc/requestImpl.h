@@ -9,6 +9,7 @@
 #include <tavrik/http/request.h>
 #include <tavrik/system/stream.h>
 
+#include "http/http/loggedText.h"
 #include "http/httpSvc/exchange.h"
 #include "http/httpSvc/requestBody.h"
 #include "http/httpSvc/requestHeader.h"
@@ -26,7 +27,7 @@ public:
 
    void IncRef() override { _exchange->IncRef(); }
    void DecRef() override { _exchange->DecRef(); }
-   std::string ToString() override { return "Request(" + GetPath() + ")"; }
+   std::string ToString() override { return "Request(" + LoggedText(GetPath()) + ")"; }
 
    int Read(char* buffer, int length) override;
    void Close() override {}
