@@ -15,9 +15,9 @@ public:
    virtual void GetClientCapabilities(ClientCapabilities& out) = 0;
    // The answer has no body, whatever the handler writes.
    virtual bool IsHeadRequest() const = 0;
-   // False when it is certain that the stream can carry no other request. With the last block of
-   // the response the rest of the request's body counts as refused.
-   virtual bool CanReuseStream(bool lastBlock) = 0;
+   // False when it is certain that the stream can carry no other request. `isAnswered`: the last
+   // block of the response is due, and nobody will read the rest of the request's body.
+   virtual bool CanReuseStream(bool isAnswered) = 0;
 
    // The answer is out. The stream goes on to the next request, or is closed.
    virtual void ResponseCompleted(bool closeStream) = 0;

@@ -7,9 +7,11 @@
 #include <tavrik/http/requestHandler.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/nativeMutex.h>
+#include <tavrik/system/threadPool.h>
 
 #include "http/httpSvc/httpConnectionClose.h"
 #include "http/httpSvc/httpSvcImpl.h"
+#include "main/logger/defaultLogger.h"
 
 namespace Tavrik::Http {
 
@@ -127,8 +129,8 @@ void HttpConnection::Abort() {
 
 void HttpConnection::ResponseCompleted(bool closeStream) {
    if (!LeaveStream()) return;
-   Ref<Service::Logger> const log = Service::GetDefaultLogger();
    try {
+      Service::Logger* const log = Service::GetDefaultLogger();
       if (closeStream) {
          TAVRIK_LOG(log, trivia, "ResponseCompleted(true)");
       } else {
@@ -140,8 +142,11 @@ void HttpConnection::ResponseCompleted(bool closeStream) {
       if (_response.IsAuthenticated()) _stream->SetReadTimeout(_config->_authenticatedReadTimeout);
       _service->AwaitRequest(*_stream, _request.GetReadAhead());
    } catch (Exception const& error) {
-      TAVRIK_LOG(log, error, "%1 Close or AsyncRead failed %2/%3:\n%4", "ResponseCompleted",
-                 error.what(), typeid(error).name(), static_cast<void*>(error.GetBacktrace()));
+      bool const isExpected = System::IsEnlisted() && System::GetThreadPool()->IsShuttingDown();
+      if (!isExpected)
+         TAVRIK_LOG(Service::HoldDefaultLogger(), error, "%1 Close or AsyncRead failed %2/%3:\n%4",
+                    "ResponseCompleted", error.what(), typeid(error).name(),
+                    static_cast<void*>(error.GetBacktrace()));
       _stream->Close();
    }
 }

@@ -16,16 +16,15 @@ void HttpSvcImpl::PendingRequest(System::Stream* stream, Exception* error, int) 
 }
 
 void HttpSvcImpl::AwaitRequest(System::Stream& stream, std::string_view readAhead) {
-   System::ThreadPool* const pool = System::GetThreadPool();
-   if (pool->IsShuttingDown()) return stream.Close();
    if (readAhead.empty())
       return stream.AsyncRead(nullptr, 0, MakeFunctor(this, &HttpSvcImpl::PendingRequest));
    // Not in this call: the client may have sent any number of requests at once.
-   pool->ScheduleIOCompletion(nullptr, 0,
-                              [self = Ref<HttpSvcImpl>(this), stream = Ref<System::Stream>(&stream),
-                               readAhead = std::string(readAhead)](Exception*, int) {
-                                 self->StartRequest(*stream, readAhead);
-                              });
+   System::GetThreadPool()->ScheduleIOCompletion(
+      nullptr, 0,
+      [self = Ref<HttpSvcImpl>(this), stream = Ref<System::Stream>(&stream),
+       readAhead = std::string(readAhead)](Exception*, int) {
+         self->StartRequest(*stream, readAhead);
+      });
 }
 
 void HttpSvcImpl::StartRequest(System::Stream& stream, std::string_view readAhead) {

@@ -41,7 +41,7 @@ void RequestHeader::ReadRequestLine(std::string_view line) {
    std::string_view path = line.substr(method->first.size());
    path.remove_prefix(std::min(path.find_first_not_of(" \t\r\n"), path.size()));
    path = path.substr(0, path.find(' '));
-   _path = URLDecode(std::string(path));
+   _path = URLDecode(path);
 }
 
 bool RequestHeader::GetCookie(std::string const& name, Ref<Cookie>& cookie) const {

@@ -24,11 +24,11 @@ static Exception ClosedPrematurely() {
 }
 
 void RequestImpl::ResetStream(System::Stream* stream, std::string_view readAhead) {
-   TAVRIK_ASSERT_TEXT(_asyncReadFunctor.IsNull(), "_asyncReadFunctor.IsNull()");
    TAVRIK_ASSERT(readAhead.size() <= kMaxHeadSize);
    _header->ClearHeader();
    _stream.Reset(stream);
    _body = {};
+   _asyncState = AsyncState::None;
    _deadline = 0;
    _scanned = _lineBegin = _position = 0;
    _seenContent = _lineHasContent = _hasBareLineEnds = false;
@@ -129,7 +129,7 @@ int RequestImpl::TakeAhead(char* buffer, int length) {
 }
 
 int RequestImpl::Read(char* buffer, int length) {
-   TAVRIK_ASSERT_TEXT(_asyncReadFunctor.IsNull(), "_asyncReadFunctor.IsNull()");
+   TAVRIK_ASSERT_TEXT(_asyncState == AsyncState::None, "_asyncReadFunctor.IsNull()");
    while (!ReachData()) {
       LimitWait();
       Buffered(_stream->Read(_buffer, sizeof(_buffer)));
@@ -149,50 +149,54 @@ int RequestImpl::Read(char* buffer, int length) {
 }
 
 void RequestImpl::AsyncRead(char* buffer, unsigned int length, ReadFunctor const& done) {
-   TAVRIK_ASSERT_TEXT(_asyncReadFunctor.IsNull(), "_asyncReadFunctor.IsNull()");
-   _asyncReadFunctor = done;
+   TAVRIK_ASSERT_TEXT(_asyncState == AsyncState::None, "_asyncReadFunctor.IsNull()");
+   _asyncState = AsyncState::Pending;
    _asyncBuffer = buffer;
    _asyncLength = int(std::min<unsigned int>(length, std::numeric_limits<int>::max()));
-   Finally forget([this] { _asyncReadFunctor = {}; });
+   Finally giveUp([this] { _asyncState = AsyncState::None; });
    try {
-      if (std::optional<int> const count = ServeAsyncRead()) ScheduleCallback(nullptr, *count);
+      if (std::optional<int> const count = ServeAsyncRead(done))
+         ScheduleCallback(nullptr, *count, done);
    } catch (MalformedHeaderException const& error) {
-      ScheduleCallback(error.Clone(), 0);
+      ScheduleCallback(error.Clone(), 0, done);
    }
-   forget.Dismiss();
+   giveUp.Dismiss();
 }
 
 // What the read gets of the bytes that are here already: 0 at the end of the body. None: the stream
 // has been asked for more.
-std::optional<int> RequestImpl::ServeAsyncRead() {
+std::optional<int> RequestImpl::ServeAsyncRead(ReadFunctor const& done) {
    if (!ReachData()) {
       LimitWait();
       _readsData = false;
-      StartStreamRead(_buffer, sizeof(_buffer));
+      StartStreamRead(_buffer, sizeof(_buffer), done);
       return {};
    }
    EndWait();
    int const wanted = int(std::min<int64_t>(_asyncLength, _body.GetDataLeft()));
-   if (wanted == 0 || !Ahead().empty()) return wanted ? TakeAhead(_asyncBuffer, wanted) : 0;
+   if (wanted == 0) return 0;
+   if (!Ahead().empty()) return TakeAhead(_asyncBuffer, wanted);
    _readsData = true;
-   StartStreamRead(_asyncBuffer, wanted);
+   StartStreamRead(_asyncBuffer, wanted, done);
    return {};
 }
 
-void RequestImpl::StartStreamRead(char* buffer, int length) {
-   _streamIsRead = true;
-   Finally giveUp([this] { _streamIsRead = false; });
-   _stream->AsyncRead(buffer, length, MakeFunctor(this, &RequestImpl::ReadDoneFromStream));
-   giveUp.Dismiss();
+void RequestImpl::StartStreamRead(char* buffer, int length, ReadFunctor const& done) {
+   _asyncState = AsyncState::StreamPending;
+   _stream->AsyncRead(
+      buffer, length,
+      [self = Ref<RequestImpl>(this), done](System::Stream*, Exception* error, int count) {
+         self->ReadDoneFromStream(error, count, done);
+      });
 }
 
-void RequestImpl::ReadDoneFromStream(System::Stream*, Exception* error, int count) {
-   if (error) return InvokeCallback(error, 0);
+void RequestImpl::ReadDoneFromStream(Exception* error, int count, ReadFunctor const& done) {
+   if (error) return InvokeCallback(error, 0, done);
    std::unique_ptr<Exception> failure;
    try {
       if (!_readsData) {
          Buffered(count);
-         std::optional<int> const served = ServeAsyncRead();
+         std::optional<int> const served = ServeAsyncRead(done);
          if (!served) return;
          count = *served;
       } else if (count > 0) {
@@ -204,21 +208,23 @@ void RequestImpl::ReadDoneFromStream(System::Stream*, Exception* error, int coun
       failure.reset(thrown.Clone());
       count = 0;
    }
-   InvokeCallback(failure.get(), count);
+   InvokeCallback(failure.get(), count, done);
 }
 
-void RequestImpl::ScheduleCallback(Exception* error, int count) {
-   System::GetThreadPool()->ScheduleIOCompletion(error, count,
-                                                 MakeFunctor(this, &RequestImpl::InvokeCallback));
+void RequestImpl::ScheduleCallback(Exception* error, int count, ReadFunctor const& done) {
+   System::GetThreadPool()->ScheduleIOCompletion(
+      error, count, [self = Ref<RequestImpl>(this), done](Exception* failure, int bytes) {
+         self->InvokeCallback(failure, bytes, done);
+      });
 }
 
-void RequestImpl::InvokeCallback(Exception* error, int count) {
-   _streamIsRead = false;
-   std::exchange(_asyncReadFunctor, {}).Invoke(this, error, count);
+void RequestImpl::InvokeCallback(Exception* error, int count, ReadFunctor const& done) {
+   _asyncState = AsyncState::None;  // the callback may read on
+   done.Invoke(this, error, count);
 }
 
 bool RequestImpl::CanReuseStream(bool isAnswered) {
-   if (_streamIsRead) return !isAnswered;
+   if (_asyncState == AsyncState::StreamPending) return !isAnswered;
    if (!isAnswered) return _body.IsUnambiguous();
    try {
       while (ReachData() && !_body.HasEnded() && !Ahead().empty()) {

@@ -9,6 +9,7 @@
 #include <tavrik/http/request.h>
 #include <tavrik/system/stream.h>
 
+#include "http/http/loggedText.h"
 #include "http/httpSvc/exchange.h"
 #include "http/httpSvc/requestBody.h"
 #include "http/httpSvc/requestHeader.h"
@@ -26,7 +27,7 @@ public:
 
    void IncRef() override { _exchange->IncRef(); }
    void DecRef() override { _exchange->DecRef(); }
-   std::string ToString() override { return "Request(" + GetPath() + ")"; }
+   std::string ToString() override { return "Request(" + LoggedText(GetPath()) + ")"; }
 
    int Read(char* buffer, int length) override;
    void Close() override {}
@@ -85,11 +86,13 @@ private:
    bool ReachData();
    int TakeAhead(char* buffer, int length);
 
-   std::optional<int> ServeAsyncRead();
-   void StartStreamRead(char* buffer, int length);
-   void ReadDoneFromStream(System::Stream* stream, Exception* error, int count);
-   void ScheduleCallback(Exception* error, int count);
-   void InvokeCallback(Exception* error, int count);
+   // The caller's functor travels with the operation: a thread pool that ends lets go of both, and
+   // so of the exchange that the functor holds.
+   std::optional<int> ServeAsyncRead(ReadFunctor const& done);
+   void StartStreamRead(char* buffer, int length, ReadFunctor const& done);
+   void ReadDoneFromStream(Exception* error, int count, ReadFunctor const& done);
+   void ScheduleCallback(Exception* error, int count, ReadFunctor const& done);
+   void InvokeCallback(Exception* error, int count, ReadFunctor const& done);
 
    Exchange* const _exchange;
    Ref<RequestHeader> const _header = MakeRef<RequestHeader>();
@@ -104,12 +107,12 @@ private:
    bool _lineHasContent = false;
    bool _hasBareLineEnds = false;
 
-   // The caller's, while it reads asynchronously.
-   ReadFunctor _asyncReadFunctor;
+   // One asynchronous read: pending until its functor is called, and perhaps the stream's too.
+   enum class AsyncState { None, Pending, StreamPending };
+   std::atomic<AsyncState> _asyncState = AsyncState::None;
    char* _asyncBuffer = nullptr;
    int _asyncLength = 0;
-   bool _readsData = false;                  // the stream reads into the caller's buffer, not ours
-   std::atomic<bool> _streamIsRead = false;  // until the caller gets the result
+   bool _readsData = false;  // the stream reads into the caller's buffer, not ours
 
    size_t _position = 0;  // what is read ahead: from here
    size_t _end = 0;       // to here

@@ -1,0 +1,160 @@
+#include <filesystem>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+#include "http/httpSvc/testServer.h"
+
+namespace Tavrik::Http {
+
+static void Answer(Response* response, std::string const& text) {
+   response->SetContentType("text/plain", {});
+   response->Write(text.data(), int(text.size()));
+   response->Complete();
+}
+
+// Whatever a handler does, its client isn't left waiting, and the next one is served.
+TEST(HttpExchange, EndsWithTheLastReference) {
+   Ref<Request> kept;
+   char buffer[10];
+   TestServer server;
+   server.Start([&](Request* request, Response* response) {
+      std::string const path = request->GetPath();
+      if (path == "/throws") throw Exception("no");
+      if (path == "/throws anything") throw std::runtime_error("no");
+      if (path == "/closes") {
+         response->Write("lost", 4);
+         response->Close();
+      }
+      if (path == "/reads on") {
+         request->AsyncRead(buffer, sizeof(buffer), [](Request*, Exception*, unsigned int) {});
+         Answer(response, "early");
+      }
+      if (path == "/keeps the request") {
+         kept.Reset(request);
+         Answer(response, "kept");
+      }
+      if (path == "/answers and throws") {
+         Answer(response, "answered");
+         throw Exception("no");
+      }
+      if (path == "/") Answer(response, "served");
+   });
+   std::string const post = " HTTP/1.1\r\nContent-Length: 5\r\n\r\n";
+   for (auto const& [path, answer] :
+        std::vector<std::pair<std::string, std::string>>{{"/forgets", ""},
+                                                         {"/throws", ""},
+                                                         {"/throws+anything", ""},
+                                                         {"/closes", ""},
+                                                         {"/reads+on", "early"},
+                                                         {"/keeps+the+request", "kept"}}) {
+      for (int i = 0; i < 3; i++) {
+         std::string const response = server.Ask("POST " + path + post);
+         EXPECT_TRUE(response.ends_with(answer) && response.empty() == answer.empty()) << path;
+      }
+      EXPECT_TRUE(server.Ask("GET / HTTP/1.0\r\n\r\n").ends_with("served"));
+   }
+   EXPECT_EQ(kept->GetPath(), "/keeps the request");
+   kept = nullptr;
+
+   // The stream may carry the next request by the time the handler throws.
+   TestClient client = server.Connect();
+   for (int i = 0; i < 100; i++)
+      EXPECT_TRUE(client.Ask("GET /answers+and+throws HTTP/1.1\r\n\r\n").ends_with("answered"));
+}
+
+// Clients that send half of something and wait must not keep others out.
+TEST(HttpExchange, SlowClientsHoldNoWorkers) {
+   char buffer[100];
+   TestServer server;
+   server.Start([&](Request* request, Response* response) {
+      if (request->GetPath() == "/") return Answer(response, "served");
+      request->AsyncRead(buffer, sizeof(buffer),
+                         [held = Ref<Response>(response)](Request*, Exception*, unsigned int) {});
+   });
+   std::vector<TestClient> slow;
+   for (int i = 0; i < 100; i++) {
+      slow.push_back(server.Connect());
+      slow.back().Send(i % 2 ? "GET / HT" : "POST /body HTTP/1.1\r\nContent-Length: 5\r\n\r\n");
+   }
+   EXPECT_TRUE(server.Ask("GET / HTTP/1.0\r\n\r\n").ends_with("served"));
+   slow[1].Send("TP/1.0\r\n\r\n");
+   EXPECT_TRUE(slow[1].ReadToEnd().ends_with("served"));
+}
+
+// The application may end while requests are being served.
+TEST(HttpExchange, AnswersArriveWholeWhenTheServiceStops) {
+   std::atomic<int> inside = 0;
+   System::Gate gate;
+   TestServer server;
+   server.Start([&](Request*, Response* response) {
+      inside++;
+      gate.Pass();
+      Answer(response, std::string(50000, 'x'));
+   });
+   std::vector<TestClient> busy, idle;
+   for (int i = 0; i < 10; i++) {
+      idle.push_back(server.Connect());
+      busy.push_back(server.Connect());
+      busy.back().Send("GET / HTTP/1.1\r\n\r\n");
+   }
+   while (inside < 10) std::this_thread::yield();
+   std::thread opener([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      gate.Open();
+   });
+   EXPECT_EQ(server.End().find("error '"), std::string::npos);
+   opener.join();
+   for (TestClient& client : busy)
+      EXPECT_TRUE(client.ReadToEnd().ends_with(std::string(50000, 'x')));
+}
+
+// A client takes as long as one read may, however many pieces its head arrives in.
+TEST(SoakHttpExchange, AHeadHasOneDeadline) {
+   TestServer server(System::Settings{{"tavrik/http/readTimeoutMs", "6000"}});
+   server.Start([](Request*, Response* response) { Answer(response, "served"); });
+   TestClient client = server.Connect();
+   auto const start = std::chrono::steady_clock::now();
+   client.Send("GET / HTTP/1.1\r\nX: ");
+   while (send(client.GetSocket(), "x", 1, MSG_NOSIGNAL) == 1 &&
+          std::chrono::steady_clock::now() - start < std::chrono::seconds(30))
+      std::this_thread::sleep_for(std::chrono::milliseconds(500));
+   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+   EXPECT_EQ(client.ReadToEnd(), "");
+}
+
+// Workers that have waited keep a descriptor of their own: that's none of these.
+static int CountSockets() {
+   int count = 0;
+   std::error_code gone;
+   for (auto const& entry : std::filesystem::directory_iterator("/proc/self/fd"))
+      count += std::filesystem::read_symlink(entry, gone).string().starts_with("socket");
+   return count;
+}
+
+// Clients that leave in the middle cost nothing that lasts.
+TEST(SoakHttpExchange, ResetsLeaveNothingBehind) {
+   std::string const large(5000000, 'x');
+   TestServer server;
+   server.Start([&](Request*, Response* response) { Answer(response, large); });
+   EXPECT_GT(server.Ask("GET / HTTP/1.0\r\n\r\n").size(), large.size());
+   int const before = CountSockets();
+   for (int round = 0; round < 100; round++) {
+      std::vector<TestClient> clients;
+      for (int i = 0; i < 10; i++) {
+         clients.push_back(server.Connect());
+         clients.back().Send("GET / HTTP/1.1\r\n\r\n");
+      }
+      for (TestClient& client : clients) {
+         client.ReadHead();
+         linger const reset = {1, 0};
+         setsockopt(client.GetSocket(), SOL_SOCKET, SO_LINGER, &reset, sizeof(reset));
+      }
+   }
+   EXPECT_GT(server.Ask("GET / HTTP/1.0\r\n\r\n").size(), large.size());
+   for (int i = 0; i < 100 && CountSockets() > before; i++)
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   EXPECT_LE(CountSockets(), before);
+}
+
+}
