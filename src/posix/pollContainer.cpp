@@ -230,7 +230,10 @@ int PollContainer::WaitForReaders() {
       for (int i = 0; i < 20; i++) __builtin_ia32_pause();
       count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, 0);
    }
-   if (count == 0) count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, -1);
+   if (count == 0) {
+      _isBusy.store(false, std::memory_order_relaxed);
+      count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, -1);
+   }
    _isBusy.store(mayLook && GetMonotonicTime() - begin < ShortWait, std::memory_order_relaxed);
    return count;
 }
