@@ -102,6 +102,13 @@ void ImpersonatorPosix::LeaveUser() {
    sImpersonating = false;
 }
 
+void ImpersonatorPosix::LeaveForgottenUser(Ref<Service::Logger> const& logger,
+                                           std::string const& work) noexcept {
+   uid_t const user = geteuid();
+   ImpersonatorPosix().RevertToSelf();
+   TAVRIK_LOG(logger, error, "%1 ended while it was acting as user %2", work, user);
+}
+
 bool ImpersonatorPosix::IsImpersonating() {
    return sImpersonating;
 }

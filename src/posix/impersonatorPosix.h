@@ -1,5 +1,6 @@
 #pragma once
 
+#include <tavrik/service/logger.h>
 #include <tavrik/system/impersonator.h>
 
 namespace Tavrik::System {
@@ -14,6 +15,10 @@ public:
    static bool IsImpersonating();
    // RevertToSelf without a change to the process's variables.
    static void LeaveUser();
+   // After somebody's work has ended as a user: it would hand that user on to the work that the
+   // thread does next. Comes back and logs it.
+   static void LeaveForgottenUser(Ref<Service::Logger> const& logger,
+                                  std::string const& work) noexcept;
 
    // To be called before there are threads. Gives the superuser's process the variables that name
    // its user, where they are missing: a new name can move the environment while others read it, a

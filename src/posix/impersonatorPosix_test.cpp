@@ -118,7 +118,8 @@ TEST_F(ImpersonatorTest, AWorkItemKeepsItsUserToItself) {
    pool->ScheduleWorkItem([&] { nextItem.set_value(geteuid()); });
    EXPECT_EQ(newThread.get_future().get(), 0u);
    EXPECT_EQ(nextItem.get_future().get(), 0u);
-   EXPECT_THAT(pool.End(), testing::HasSubstr("ended while it was acting as user 60001"));
+   EXPECT_THAT(pool.End(),
+               testing::HasSubstr("Worker: An item ended while it was acting as user 60001"));
 }
 
 // Shows the test, and nobody else, a host with two more users.

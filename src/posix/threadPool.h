@@ -117,7 +117,6 @@ private:
    void RunWorkerThread();
    Ref<Worker> NextItem(IdleWorker& self, std::optional<ThreadLabel> finished);
    void RunItem(Worker& item);
-   void EndImpersonation() noexcept;
 
    // With _workLock held.
    Ref<Worker> TakeItem(bool& startAnother);

@@ -1,5 +1,3 @@
-#include <unistd.h>
-
 #include <algorithm>
 #include <exception>
 #include <utility>
@@ -64,17 +62,10 @@ void ThreadPoolPosix::RunWorkerThread() {
    std::optional<ThreadLabel> finished;
    while (Ref<Worker> item = NextItem(self, finished)) {
       RunItem(*item);
-      EndImpersonation();
+      if (ImpersonatorPosix::IsImpersonating())
+         ImpersonatorPosix::LeaveForgottenUser(_logger, "Worker: An item");
       finished = item->_label;
    }
-}
-
-// An item that forgets to come back would hand its user on to the items after it.
-void ThreadPoolPosix::EndImpersonation() noexcept {
-   if (!ImpersonatorPosix::IsImpersonating()) return;
-   uid_t const user = geteuid();
-   ImpersonatorPosix().RevertToSelf();
-   TAVRIK_LOG(_logger, error, "Worker: An item has ended while it was acting as user %1", user);
 }
 
 // Books the end of the last item and waits for the next one. None: this worker has to leave.

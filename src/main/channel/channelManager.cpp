@@ -12,6 +12,7 @@
 #include "main/lib/sharedRef.h"
 #include "main/logger/defaultLogger.h"
 #include "main/logger/unhandledException.h"
+#include "posix/impersonatorPosix.h"
 
 // Posting puts a message into the queues of the channels that it is for. Each queue with messages
 // has one work item, its pass, which hands them out one after the other until none is left. That
@@ -19,6 +20,7 @@
 namespace Tavrik::Service {
 
 using System::Guard;
+using System::ImpersonatorPosix;
 
 struct ChannelManager::Message {
    Ref<Object> object;
@@ -92,6 +94,8 @@ public:
       } catch (...) {
          LogUnhandledException(HoldDefaultLogger(), "Reader of channel " + _key);
       }
+      if (ImpersonatorPosix::IsImpersonating())
+         ImpersonatorPosix::LeaveForgottenUser(HoldDefaultLogger(), "Reader of channel " + _key);
    }
 
    void Join(Queue& queue) override {

@@ -10,6 +10,8 @@
 #include <thread>
 
 #include <tavrik/exception.h>
+#include <tavrik/system/impersonator.h>
+#include <tavrik/system/systemFactory.h>
 
 #include "posix/testPool.h"
 
@@ -182,6 +184,26 @@ TEST_F(ChannelTest, AReaderThatThrowsDisturbsNobody) {
    EXPECT_THAT(Heard(), ElementsAre("good 1", "good 2"));
    Close({bad, good, writer});
    EXPECT_THAT(pool.End(), testing::HasSubstr("channel /a/: Unhandled exception:\nmy fault"));
+}
+
+// One work item calls many readers: none may get the user of the one before it.
+TEST_F(ChannelTest, AReaderKeepsItsUserToItself) {
+   if (getuid() != 0) GTEST_SKIP() << "needs root";
+   Ref<System::Impersonator> impersonator;
+   System::GetSystemFactory()->CreateImpersonator(impersonator);
+   Ref<ChannelReader> const forgetful = Listen("/a", false, [&](ChannelReader*, Object*) {
+      impersonator->Impersonate("nobody", nullptr);
+      throw InvalidStateException();
+   });
+   std::promise<uid_t> user;
+   Ref<ChannelReader> const next =
+      Listen("/a", false, [&](ChannelReader*, Object*) { user.set_value(geteuid()); });
+   Ref<ChannelWriter> const writer = OpenWriter("/a");
+   writer->Post(nullptr, false);
+   EXPECT_EQ(user.get_future().get(), 0u);
+   Close({forgetful, next, writer});
+   EXPECT_THAT(pool.End(),
+               testing::HasSubstr("Reader of channel /a/ ended while it was acting as"));
 }
 
 // Whoever hears something and answers lives as long as its reader. With it here goes the last

@@ -8,7 +8,7 @@
 #include <tavrik/system/guard.h>
 
 #include "main/logger/defaultLogger.h"
-#include "main/session/errorText.h"
+#include "main/logger/unhandledException.h"
 #include "main/session/namedObjects.h"
 
 namespace Tavrik {
@@ -171,8 +171,8 @@ void SessionMixin::NotifySessionClosed(RefMap<std::string, SessionObject>& objec
          object->SessionClosed();
       } catch (...) {
          if (!firstError) firstError = std::current_exception();
-         TAVRIK_LOG(Service::HoldDefaultLogger(), error, "Closing %1 of session %2 failed: %3",
-                    name, _id, GetErrorText());
+         Service::LogUnhandledException(Service::HoldDefaultLogger(),
+                                        "Closing " + name + " of session " + _id);
       }
    };
    for (auto const& [key, object] : objects) notify(key, object.Get());

@@ -4,7 +4,7 @@
 #include <tavrik/exception.h>
 #include <tavrik/system/clock.h>
 
-#include "main/session/errorText.h"
+#include "main/logger/unhandledException.h"
 
 namespace Tavrik {
 
@@ -98,9 +98,11 @@ void SessionPoolImpl::ReapSessions() {
       System::WriteGuard guard(*this);
       int64_t const now = System::GetMonotonicTime();
       while (Ref<Session> session = _sessions.RemoveExpired(now)) {
-         // Somebody may have moved the date and be waiting for the lock, to register it.
+         // Somebody may have moved the date and be waiting for the lock, to register it. The date
+         // of a closed session no longer counts.
          int64_t const expiration = session->GetExpirationDate();
-         if (expiration < 0 || expiration >= now)
+         bool const hasMoved = expiration < 0 || expiration >= now;
+         if (hasMoved && !session->IsClosed())
             _sessions.File(session->GetId(), session.Get(), expiration);
          else
             expired.push_back(std::move(session));
@@ -111,8 +113,7 @@ void SessionPoolImpl::ReapSessions() {
       try {
          session->CloseSession();
       } catch (...) {
-         TAVRIK_LOG(_logger, error, "Closing session %1 failed: %2", session->GetId(),
-                    GetErrorText());
+         Service::LogUnhandledException(_logger, "Closing session " + session->GetId());
       }
    }
 }

@@ -101,6 +101,20 @@ TEST_F(Sessions, StayOpenWhileTheirNewDateIsOnItsWayToThePool) {
    EXPECT_TRUE(IsRegistered(moved));
 }
 
+// Their date no longer counts: one that never comes would keep them for good.
+TEST_F(Sessions, LeaveThePoolOnceClosedWhereverTheirDateIsMoved) {
+   auto const closed = Make();
+   std::thread([&] {
+      EXPECT_THROW(closed->SetExpirationDate(In(0)), WrongThreadException);
+   }).join();
+   closed->CloseSession();
+   closed->SetExpirationDate(System::InfiniteTimeDuration);
+   EXPECT_TRUE(IsRegistered(closed));
+   Make()->SetExpirationDate(In(kMillisecond));
+   GetClosed(2);
+   EXPECT_FALSE(IsRegistered(closed));
+}
+
 // Neither a thread without a pool nor the failure of an object may keep sessions alive.
 TEST_F(Sessions, OfOneDateEndInTheOrderOfTheirIdsWhateverGoesWrong) {
    std::vector<std::string> ids;

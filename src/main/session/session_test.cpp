@@ -37,7 +37,8 @@ TEST_F(OneSession, TellsAllItsObjectsOnceWhateverTheyThrow) {
       EXPECT_STREQ(error.what(), "broken a");
    }
    EXPECT_EQ(_told, "a b user ");
-   EXPECT_NE(_log.Lines().find("Closing b of session " + session->GetId() + " failed: broken b"),
+   EXPECT_NE(_log.Lines().find("Closing b of session " + session->GetId() +
+                               ": Unhandled exception:\nbroken b\n"),
              std::string::npos);
 
    session->CloseSession();
