@@ -4,6 +4,8 @@
 #include <tavrik/impersonate/impersonateManager.h>
 #include <tavrik/system/clock.h>
 
+#include "main/logger/unhandledException.h"
+
 namespace Tavrik::Service {
 
 using System::Guard;
@@ -90,9 +92,8 @@ void AppImpl::AwaitPlugins() {
    for (auto const& [name, loaded] : plugins) {
       try {
          AwaitPlugin(name, *loaded.first);
-      } catch (std::exception const& error) {
-         // The others still have to finish.
-         TAVRIK_LOG(_appLogger, error, "Plug-in %1 failed to finish: %2", name, error.what());
+      } catch (...) {  // the others still have to finish
+         LogUnhandledException(_appLogger, "Waiting for plug-in " + name);
       }
    }
 }

@@ -128,7 +128,8 @@ TEST(AppPlugins, LiveFromTheirLoadingToExit) {
                                 "info 'Test'] Init\n"
                                 "info 'Test'] Start\n"
                                 "info 'Test'] WaitShutdown\n"
-                                "error 'Test'] Plug-in test failed to finish: Lost\n"
+                                "panic 'Test'] Waiting for plug-in test: Unhandled exception:\n"
+                                "Lost\n"
                                 "info 'Test'] Gone before the thread pool\n";
    EXPECT_THAT(lines, testing::HasSubstr(expected));
 }

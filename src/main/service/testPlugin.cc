@@ -1,4 +1,5 @@
-#include <tavrik/exception.h>
+#include <stdexcept>
+
 #include <tavrik/service/app.h>
 
 using namespace Tavrik;
@@ -14,7 +15,7 @@ public:
    void Start() override { Log("Start"); }
    bool WaitShutdown(long long) override {
       Log("WaitShutdown");
-      throw Exception("Lost");
+      throw std::runtime_error("Lost");
    }
 
 private:
