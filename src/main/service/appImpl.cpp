@@ -4,6 +4,8 @@
 #include <tavrik/impersonate/impersonateManager.h>
 #include <tavrik/system/clock.h>
 
+#include "main/logger/unhandledException.h"
+
 namespace Tavrik::Service {
 
 using System::Guard;
@@ -50,6 +52,11 @@ void AppImpl::Run() {
    }
 }
 
+void AppImpl::SetThreadPool(Ref<System::ThreadPool> pool) {
+   Guard guard(*this);
+   _threadPool.Swap(pool);
+}
+
 void AppImpl::Stop() {
    Ref<System::ThreadPool> pool;
    {
@@ -80,25 +87,32 @@ int AppImpl::GetShutdownWaitSeconds() {
 }
 
 void AppImpl::AwaitPlugins() {
-   constexpr int64_t kSecond = 1'000'000;
    PluginMap plugins;
    GetPlugins(&plugins);
    for (auto const& [name, loaded] : plugins) {
-      int64_t nextReport = System::GetMonotonicTime() + 15 * kSecond;
-      while (!loaded.first->WaitShutdown(kSecond)) {
-         if (System::GetMonotonicTime() < nextReport) continue;
-         TAVRIK_LOG(_appLogger, warning, "Still waiting for plug-in %1 to finish", name);
-         nextReport += 15 * kSecond;
+      try {
+         AwaitPlugin(name, *loaded.first);
+      } catch (...) {  // the others still have to finish
+         LogUnhandledException(_appLogger, "Waiting for plug-in " + name);
       }
    }
 }
 
+void AppImpl::AwaitPlugin(std::string const& name, Plugin& plugin) {
+   constexpr int64_t kSecond = 1'000'000;
+   int64_t nextReport = System::GetMonotonicTime() + 15 * kSecond;
+   while (!plugin.WaitShutdown(kSecond)) {
+      if (System::GetMonotonicTime() < nextReport) continue;
+      TAVRIK_LOG(_appLogger, warning, "Still waiting for plug-in %1 to finish", name);
+      nextReport += 15 * kSecond;
+   }
+}
+
+// The destructors of plug-ins, messages and the like may still ask for the thread pool.
 void AppImpl::ReleaseParts() {
-   Ref<System::ThreadPool> pool;
    PluginMap plugins;
    {
       Guard guard(*this);
-      pool.Swap(_threadPool);
       plugins.swap(_plugins);
    }
    plugins.clear();
@@ -106,7 +120,8 @@ void AppImpl::ReleaseParts() {
    _config.Reset();
    _appLogger.Reset();
    if (_logManager) _logManager->ClearRegistry();
-   pool->DelistThisThread();
+   _threadPool->DelistThisThread();
+   SetThreadPool(nullptr);
    if (std::exchange(_impersonationStarted, false)) Impersonate::Shutdown();
 }
 

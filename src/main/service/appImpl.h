@@ -16,7 +16,8 @@
 namespace Tavrik::Service {
 
 // Start-up fills the references and Exit empties them, both on the main thread. The object's own
-// lock guards the plug-ins and the registered objects, and keeps a late Stop and Exit apart.
+// lock guards the plug-ins and the registered objects, and the thread pool where Stop may come at
+// the same time.
 class AppImpl : public System::LockableObjectImpl, public virtual App {
 public:
    // Starts everything but the plug-ins.
@@ -70,7 +71,10 @@ private:
    Ref<Plugin> LoadListedPlugin(std::string const& name, std::string const& path);
 
    int GetShutdownWaitSeconds();
+   // Stop, on another thread, may be looking for it.
+   void SetThreadPool(Ref<System::ThreadPool> pool);
    void AwaitPlugins();
+   void AwaitPlugin(std::string const& name, Plugin& plugin);
    void ReleaseParts();
 
    // What `to` held goes without the lock.

@@ -100,7 +100,7 @@ std::string GetTestPlugin() {
    return std::filesystem::read_symlink("/proc/self/exe").replace_filename("libtest_plugin.so");
 }
 
-TEST(AppPlugins, AreLoadedAndStartedInOrder) {
+TEST(AppPlugins, LiveFromTheirLoadingToExit) {
    std::string const library = GetTestPlugin();
    std::string const directory = std::filesystem::path(library).parent_path();
    TestConfig settings({{"tavrik/pluginBaseDir", directory},
@@ -127,7 +127,10 @@ TEST(AppPlugins, AreLoadedAndStartedInOrder) {
                                 "\n"
                                 "info 'Test'] Init\n"
                                 "info 'Test'] Start\n"
-                                "info 'Test'] WaitShutdown\n";
+                                "info 'Test'] WaitShutdown\n"
+                                "panic 'Test'] Waiting for plug-in test: Unhandled exception:\n"
+                                "Lost\n"
+                                "info 'Test'] Gone before the thread pool\n";
    EXPECT_THAT(lines, testing::HasSubstr(expected));
 }
 

@@ -81,8 +81,9 @@ void LoggingSetup::CreateFileLog(FileLog const& log) {
          throw Exception("Failed to create safe logging directory");
       bool compress = true;
       _settings.Get("log/compressOnRoll", &compress);
-      factory->CreateRolloverLogWriter(log.directory, log.name, log.maxFileSize, log.maxFileNum,
-                                       compress, writer);
+      // A relative path would lead the next files elsewhere once the working directory changes.
+      factory->CreateRolloverLogWriter(directory->GetAbsolutePath(), log.name, log.maxFileSize,
+                                       log.maxFileNum, compress, writer);
    });
    if (!writer) return;
    std::string failureAction = "continue";

@@ -1,5 +1,7 @@
 #include "main/service/loggingSetup.h"
 
+#include <filesystem>
+
 #include <gmock/gmock.h>
 
 #include <tavrik/exception.h>
@@ -49,6 +51,19 @@ TEST(LoggingSetup, LeavesOutWhatIsWrongAndTellsOfIt) {
    }
    EXPECT_THAT(problems, testing::Not(HasSubstr("for the main log")));
    EXPECT_THAT(directory.Read("agent.log"), HasSubstr("for the main log"));
+}
+
+// The application enters its "workingDir" after that.
+TEST(LoggingSetup, RelativeDirectoryStaysWhereItWas) {
+   LogDirectory const directory;
+   std::filesystem::current_path(directory.Path());
+   Logging const logging({{"log/maxFileSize", "300"},
+                          {"log/compressOnRoll", "false"},
+                          {"log/outputToConsole", "false"}},
+                         "logs");
+   std::filesystem::current_path("/");
+   TAVRIK_LOG(logging.logger, info, std::string(300, 'x').c_str());
+   EXPECT_TRUE(std::filesystem::exists(directory.Path() + "/logs/agent-2.log"));
 }
 
 TEST(LoggingSetup, WrongLevelOfTheMainLogsIsAnError) {

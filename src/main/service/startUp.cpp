@@ -108,8 +108,10 @@ void AppImpl::CommonInit(std::string const& logDir, std::string const& logName, 
    AtomicUseFence = Hostinfo_GetCpuid(&processor) && NeedsLoadFence(processor);
    Ref<Config::View> poolSettings;
    _config->GetView("tavrik/threadPool", poolSettings);
-   System::GetSystemFactory()->CreateThreadPool(poolSettings.Get(), _threadPool);
-   _threadPool->EnlistThisThread();
+   Ref<System::ThreadPool> pool;
+   System::GetSystemFactory()->CreateThreadPool(poolSettings.Get(), pool);
+   pool->EnlistThisThread();
+   SetThreadPool(pool);
    CreateSessionPool(_sessionPool);
 
    if (Read("tavrik/useStackTracer", false)) EnableStackTracing();

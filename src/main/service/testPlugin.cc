@@ -1,17 +1,21 @@
-#include <tavrik/service/logger.h>
-#include <tavrik/service/plugin.h>
+#include <stdexcept>
+
+#include <tavrik/service/app.h>
 
 using namespace Tavrik;
 
-// For tests: logs what the application asks of it.
+// For tests: logs what the application asks of it, and fails at the end.
 class TestPlugin : public ObjectImpl, public virtual Service::Plugin {
 public:
+   ~TestPlugin() override {
+      if (Service::GetApp()->GetThreadPool()) Log("Gone before the thread pool");
+   }
    std::string GetName() override { return "test"; }
    void Init() override { Log("Init"); }
    void Start() override { Log("Start"); }
    bool WaitShutdown(long long) override {
       Log("WaitShutdown");
-      return true;
+      throw std::runtime_error("Lost");
    }
 
 private:

@@ -67,7 +67,8 @@ public:
    // What the host program should end with; 0 unless set.
    virtual void SetExitStatus(int status) = 0;
    virtual int GetExitStatus() = 0;
-   // Makes Run return.
+   // Makes Run return. Takes locks: not for signal handlers. Nothing is remembered when there is no
+   // thread pool yet, so the thread that waits for signals should begin after InitApp.
    virtual void Stop() = 0;
    // Waits for the plug-ins, and for running work as long as "app/shutdownWaitTimeInSecs" says
    // (15). Then it lets go of what start-up made, unless there is still work that may use it: the
