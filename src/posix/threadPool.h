@@ -37,10 +37,10 @@ public:
 
    // One read, or one write that may be partial, when the descriptor is ready. The completion gets
    // the number of bytes, the buffer, the length and the error.
-   void RegisterReadHandle(int fd, NormalIo::Completion const& done, char* buffer, int length,
+   void RegisterReadHandle(int fd, NormalIo::Completion done, char* buffer, int length,
                            Ref<ScheduledItem>& handle);
-   void RegisterWriteHandle(int fd, NormalIo::Completion const& done, char const* buffer,
-                            int length, Ref<ScheduledItem>& handle);
+   void RegisterWriteHandle(int fd, NormalIo::Completion done, char const* buffer, int length,
+                            Ref<ScheduledItem>& handle);
    // Tell when accept() has a connection, and how a non-blocking connect() has ended.
    void RegisterAcceptHandle(int fd, SocketWatcher::Completion const& done,
                              Ref<ScheduledItem>& handle);
@@ -122,6 +122,7 @@ private:
    Ref<Worker> TakeItem(bool& startAnother);
    bool CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAnother);
    Ref<Condition> ClaimIdleWorker();
+   bool LookOut();
    bool WaitIdle(IdleWorker& self);
    bool MayLeave() const;
    void WorkerLeft();
@@ -156,6 +157,9 @@ private:
    // Who fell idle last is woken first. At most one of them is on its way.
    std::vector<IdleWorker*> _idleWorkers;
    bool _claimedWorker = false;
+   // One that is still awake: nobody else has to be woken. It sees _hasNews without the lock.
+   bool _lookingOut = false;
+   std::atomic<bool> _hasNews = false;
 
    // The threads that the pool has started itself: workers and the poll thread. The last one that
    // has left still has to be joined.

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <exception>
+#include <thread>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -38,6 +39,7 @@ void ThreadPoolPosix::Append(std::span<Ref<Worker>> items) {
       Guard guard(_workLock);
       if (_queueClosed) return;
       for (Ref<Worker>& item : items) _workQueue.Push(std::move(item));
+      _hasNews = true;
       // A worker that takes an item while no other is idle sees to another one. All are busy only
       // when there are enough, or when none could be started then.
       if (_totalWorking == _numThreadsRunning) TryStartupWorkerThread();
@@ -92,7 +94,7 @@ Ref<Worker> ThreadPoolPosix::WaitForItem(IdleWorker& self) {
       Ref<Worker> item = TakeItem(startAnother);
       bool const lockWasFree = startAnother && TryStartupWorkerThread();
       if (item) return item;
-      if (lockWasFree) continue;
+      if (lockWasFree || LookOut()) continue;
 
       if (waited || _workQueue.GetSize() > 0) _statistics.falseWakeups++;
       if (waited && !signalled && MayLeave()) {
@@ -148,7 +150,7 @@ bool ThreadPoolPosix::CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAn
 // What to signal, if anybody has to be woken. Only one worker at a time is on its way; it wakes the
 // next when it leaves work behind. So no more of them wake up than there is work for.
 Ref<Condition> ThreadPoolPosix::ClaimIdleWorker() {
-   if (_claimedWorker || _idleWorkers.empty()) return {};
+   if (_lookingOut || _claimedWorker || _idleWorkers.empty()) return {};
    auto mayRun = [this](ThreadLabel label) {
       return _workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax;
    };
@@ -157,6 +159,22 @@ Ref<Condition> ThreadPoolPosix::ClaimIdleWorker() {
    _idleWorkers.pop_back();
    worker.claimed = _claimedWorker = true;
    return worker.wakeup;
+}
+
+// Work often follows work within microseconds: less than it takes to fall asleep and be woken up.
+// So one worker looks out for a moment before it sleeps. True when there is news.
+bool ThreadPoolPosix::LookOut() {
+   constexpr int64_t Patience = 20;
+   if (_lookingOut || _workQueue.GetSize() > 0) return false;
+   _lookingOut = true;
+   _hasNews = false;
+   {
+      Unguard unguard(_workLock);
+      int64_t const end = GetMonotonicTime() + Patience;
+      while (!_hasNews && GetMonotonicTime() < end) std::this_thread::yield();
+   }
+   _lookingOut = false;
+   return _workQueue.GetSize() > 0 || _shuttingDown;
 }
 
 // False when the time ran out.
