@@ -1,6 +1,8 @@
 #include "posix/descriptor.h"
 
+#include <sys/file.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <csignal>
@@ -37,6 +39,16 @@ int WriteAll(int descriptor, char const* data, int length) {
       length -= int(written);
    }
    return 0;
+}
+
+bool Stands(std::string const& name, Descriptor const& file) {
+   struct stat open, named;
+   return fstat(file.Get(), &open) == 0 && lstat(name.c_str(), &named) == 0 &&
+          open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+}
+
+bool TryLock(Descriptor const& file) {
+   return flock(file.Get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
 void IgnoreBrokenPipes() {

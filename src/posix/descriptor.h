@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <span>
+#include <string>
 #include <utility>
 
 namespace Tavrik::System {
@@ -43,6 +44,13 @@ ssize_t WriteNow(int descriptor, std::span<iovec> pieces);
 
 // Writes everything, however many calls that takes. Returns 0 or the error number.
 int WriteAll(int descriptor, char const* data, int length);
+
+// Whether the file still has this name: another may have taken it since the file was opened.
+bool Stands(std::string const& name, Descriptor const& file);
+
+// Takes the lock on the file until the descriptor is closed; false when somebody else has it. Where
+// the file system can't lock, we do without.
+bool TryLock(Descriptor const& file);
 
 // Makes writes to a pipe without a reader fail instead of ending the process. A host program's own
 // handler stays.

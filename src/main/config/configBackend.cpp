@@ -5,7 +5,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
+#include <thread>
+#include <utility>
 
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
@@ -14,7 +17,6 @@
 #include <tavrik/system/systemException.h>
 #include <tavrik/system/systemFactory.h>
 
-#include "posix/descriptor.h"
 #include "posix/fileError.h"
 
 namespace Tavrik::Service {
@@ -35,10 +37,24 @@ bool Exists(std::string const& path) {
    return stat(path.c_str(), &status) == 0;
 }
 
-Descriptor OpenOrThrow(std::string const& path, int flags, mode_t mode = 0) {
-   Descriptor file(open(path.c_str(), flags | O_CLOEXEC, mode));
-   if (!file.IsOpen()) System::ThrowFileErrnoException(path, errno);
-   return file;
+// A file that a failed save left may be open elsewhere, so it isn't used again.
+void RemoveUnlessLocked(std::string const& path) {
+   Descriptor const file(open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+   if (file.IsOpen() ? TryLock(file) && Stands(path, file) : errno != ENOENT) unlink(path.c_str());
+}
+
+// Makes a new file and locks it. Only who holds the lock removes the file or gives it another name.
+Descriptor CreateLocked(std::string const& path, mode_t mode) {
+   using Clock = std::chrono::steady_clock;
+   auto const patience = Clock::now() + std::chrono::seconds(30);
+   for (;;) {
+      RemoveUnlessLocked(path);
+      Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+      if (!file.IsOpen() && errno != EEXIST) System::ThrowFileErrnoException(path, errno);
+      if (file.IsOpen() && TryLock(file) && Stands(path, file)) return file;
+      if (Clock::now() > patience) throw InProgressException();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   }
 }
 
 }
@@ -68,28 +84,29 @@ void FileConfigBackend::CreateReader(Ref<Reader>& out) {
 }
 
 void FileConfigBackend::CreateWriter(Ref<Writer>& out) {
-   // The text may be secret: only Commit gives it the permissions of the file that it replaces. A
-   // file left by a failed save may be open elsewhere, so it isn't used again.
-   mode_t const mode = Exists(_path) ? 0600 : 0644;
-   unlink(_temporaryPath.c_str());
-   OpenOrThrow(_temporaryPath, O_WRONLY | O_CREAT | O_EXCL, mode);
+   // The text may be secret: only Commit gives it the permissions of the file that it replaces.
+   Descriptor file = CreateLocked(_temporaryPath, Exists(_path) ? 0600 : 0644);
    GetSystemFactory()->CreateFileWriter(_temporaryPath, false, out);
+   _temporary = std::move(file);
 }
 
 void FileConfigBackend::Commit() {
    TAVRIK_ASSERT_TEXT(_writer, "_writer != __null");
-   // Opened while the writer still is: a write that fails after the last close is forgotten.
-   Descriptor const file = OpenOrThrow(_temporaryPath, O_RDONLY);
    _writer->Close();
    _writer.Reset();
    // A disk that loses its power may know the new name and not yet the text.
-   if (fsync(file.Get()) != 0) System::ThrowFileErrnoException(_temporaryPath, errno);
+   if (fsync(_temporary.Get()) != 0) System::ThrowFileErrnoException(_temporaryPath, errno);
    if (!File_Replace(_path.c_str(), _temporaryPath.c_str())) {
       throw SystemException(SystemErrorCode());
    }
    // The new text is in place. Where its name can't be synced, the system does that later.
    std::string const directory = std::filesystem::path(_path).parent_path();
    fsync(Descriptor(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).Get());
+}
+
+void FileConfigBackend::Close() {
+   ConfigBackend::Close();
+   _temporary.Reset();
 }
 
 void StringConfigBackend::CreateReader(Ref<Reader>& out) {

@@ -7,6 +7,8 @@
 #include <tavrik/ref.h>
 #include <tavrik/writer.h>
 
+#include "posix/descriptor.h"
+
 namespace Tavrik::Service {
 
 // Where a configuration is stored. It reads or writes, one at a time: opening it while it is open
@@ -17,7 +19,7 @@ public:
    void Open(Ref<Writer>& out);
    // Makes the written text the stored one. Until then the old text stays.
    virtual void Commit() = 0;
-   void Close();
+   virtual void Close();
 
 protected:
    // What these throw leaves the back end closed.
@@ -30,12 +32,15 @@ protected:
 
 // A file. The new text is written beside it, into a file with ".tmp" behind the name, and takes its
 // place when it is complete and on the disk. What a failed save leaves there the next one removes.
+// While another process saves the same file, opening it for writing waits; after half a minute it
+// throws InProgressException.
 class FileConfigBackend : public ConfigBackend {
 public:
    // A relative path counts from the working directory of this moment.
    explicit FileConfigBackend(std::string const& path);
 
    void Commit() override;
+   void Close() override;
 
 private:
    void CreateReader(Ref<Reader>& out) override;
@@ -43,6 +48,7 @@ private:
 
    std::string const _path;
    std::string const _temporaryPath;
+   System::Descriptor _temporary;  // holds the lock on it until Close
 };
 
 // The caller's text, which must live as long as the back end.

@@ -146,4 +146,11 @@ void ConfigNode::ImportSubtree(ConfigNode* source) {
    source->ClearSubtree();
 }
 
+void ConfigNode::ReplaceSubtree(ConfigNode* source) noexcept {
+   ClearSubtree();
+   _val.swap(source->_val);
+   _children.swap(source->_children);
+   for (auto const& child : _children) child->_parent = this;
+}
+
 }

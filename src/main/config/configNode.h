@@ -57,6 +57,8 @@ public:
    void CopySubtree(ConfigNode const* source);  // throws at a child that exists already
    void MergeSubtree(ConfigNode const* source, bool keepExisting);  // which values win
    void ImportSubtree(ConfigNode* source);                          // leaves the source empty
+   // Takes what the source holds in place of its own. No view may know the source's tree.
+   void ReplaceSubtree(ConfigNode* source) noexcept;
 
 private:
    RefVector<ConfigNode>::const_iterator Position(std::string const& tag,

@@ -9,12 +9,13 @@
 
 namespace Tavrik::Service {
 
-void FlatConfigBase::Parse(Reader* in) {
+void FlatConfigBase::Parse(Reader* in, ConfigRoot* tree) {
+   Ref<ViewBase> const all = CreateView("/", tree);
    Ref<BufferedReader> lines;
    CreateBufferedReader(in, 0, lines);
    std::string line, key, value;
    while (lines->ReadLine(&line)) {
-      if (!IsCommentLine(line) && ExtractKeyVal(line, &key, &value)) _mainView->Set(key, value);
+      if (!IsCommentLine(line) && ExtractKeyVal(line, &key, &value)) all->Set(key, value);
    }
 }
 

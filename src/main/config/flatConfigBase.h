@@ -30,7 +30,7 @@ protected:
                      std::string const& written);
 
 private:
-   void Parse(Reader* in) final;
+   void Parse(Reader* in, ConfigRoot* tree) final;
    std::string Print() final;
 };
 

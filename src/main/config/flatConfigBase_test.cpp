@@ -79,6 +79,9 @@ TEST_F(LineConfigTest, RefusesWhatNoLineCanHold) {
       EXPECT_EQ(Stored(), "good");
    }
 
+   EXPECT_THROW(New(CreateQuxFileConfig, {{"a", "1"}, {"A", "2"}})->Flush(),
+                InvalidArgumentException);
+
    std::string xml = "<c><a id='/'>1</a></c>";
    Ref<Config> other;
    CreateXmlStringConfig(xml, other);

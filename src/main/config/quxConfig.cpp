@@ -1,3 +1,5 @@
+#include <set>
+
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
 #include <tavrik/stringUtil.h>
@@ -76,10 +78,14 @@ private:
 
    void WriteSubtree(Writer* writer, std::string const&, Node* root) override {
       if (root->GetVal()) Refuse("Root node has value: " + *root->GetVal());
+      std::set<std::string> keys;
       for (auto const& child : root->GetChildren()) {
          std::string const& key = child->GetTag();
          if (child->GetId()) Refuse("Node has key with id: " + key + "[" + *child->GetId() + "]");
          if (!child->GetVal()) Refuse("Node has no value: " + key);
+         // Of such keys only the last would be read.
+         bool const isNew = keys.insert(StringUtil::ToLower(key)).second;
+         if (!isNew) Refuse("Keys differ only in case: " + key);
          WriteSetting(writer, key, *child->GetVal(), Escape(*child->GetVal()));
       }
    }

@@ -7,14 +7,16 @@
 #include <tavrik/lib/log.h>
 #include <tavrik/system/guard.h>
 
-#include "main/config/configView.h"
-
 namespace Tavrik::Service {
 
 void StoredConfig::Load() {
    if (!_backend) throw NotSupportedException();
    System::Guard guard(_storageLock);
-   _mainView->Unset("/");
+   auto const loaded = MakeRef<ConfigRoot>();
+   Finally const replace([&] {
+      System::Guard guard(_root->lock);
+      _root->ReplaceSubtree(loaded.Get());
+   });
 
    Ref<Reader> in;
    try {
@@ -27,7 +29,7 @@ void StoredConfig::Load() {
       return;
    }
    Finally close([this] { _backend->Close(); });
-   Parse(in.Get());
+   Parse(in.Get(), loaded.Get());
 }
 
 bool StoredConfig::Flush() {

@@ -5,8 +5,10 @@
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <random>
 #include <thread>
+#include <tuple>
 
 #include <gmock/gmock.h>
 
@@ -99,6 +101,42 @@ TEST_F(StoredConfigTest, LoadsAndSavesWhileOthersUseIt) {
       config->Flush();
       EXPECT_EQ(Loaded(create), SettingsText(config));
    }
+}
+
+// An agent that reads its settings again must not meet defaults on the way.
+TEST_F(StoredConfigTest, OthersSeeTheOldSettingsUntilAllNewOnesAreThere) {
+   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+   for (auto const& [create, begin, end] :
+        std::vector<std::tuple<CreateConfig, std::string, std::string>>{
+           {CreateFlatFileConfig, "a = \"new\"\n", "b = \"new\"\n"},
+           {CreateXmlFileConfig, "<c><a>new</a>", "<b>new</b></c>"}}) {
+      Ref<Config> const config = New(create, {{"a", "old"}});
+      std::thread loading([&] { config->Load(); });
+      std::ofstream file(path);  // waits until Load reads
+      EXPECT_EQ(SettingsText(config), "a=old");
+      file << begin << std::flush;
+      EXPECT_EQ(SettingsText(config), "a=old");
+      file << end;
+      file.close();
+      loading.join();
+      EXPECT_EQ(SettingsText(config), "a=new b=new");
+   }
+}
+
+// As an agent and a tool that changes its settings may do.
+TEST_F(StoredConfigTest, SavesOfOneFileAtOnceDontMix) {
+   std::vector<std::thread> threads;
+   for (size_t length : {1000, 1'000'000}) {
+      threads.emplace_back([&, length] {
+         Ref<Config> const config = New(CreateFlatFileConfig, {{"a", std::string(length, 'x')}});
+         for (int round = 0; round < 20; ++round) {
+            EXPECT_TRUE(config->Flush());
+            size_t const stored = Stored().size();
+            EXPECT_TRUE(stored == 1008 || stored == 1'000'008) << stored;
+         }
+      });
+   }
+   for (auto& thread : threads) thread.join();
 }
 
 TEST(StringConfig, ChangesTheTextOnlyWhenItSucceeds) {

@@ -90,16 +90,13 @@ public:
    }
 
 private:
-   void Parse(Reader* in) override {
+   void Parse(Reader* in, ConfigRoot* tree) override {
       Ref<Object> result;
       _parser->Parse(in, result);
       Xml::ElementNode* root = NarrowToType<Xml::Document>(result.Get())->GetRoot();
       _rootTag = root->GetTag();
-
-      System::Guard guard(_root->lock);
-      _root->ClearSubtree();  // of what others have set meanwhile
       for (auto* child = root->GetFirstChild(); child; child = child->GetNextSibling()) {
-         LoadSubtree(child, _root.Get());
+         LoadSubtree(child, tree);
       }
    }
 

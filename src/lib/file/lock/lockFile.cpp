@@ -2,8 +2,6 @@
 
 #include <fcntl.h>
 #include <signal.h>
-#include <sys/file.h>
-#include <sys/stat.h>
 
 #include <atomic>
 #include <cerrno>
@@ -21,17 +19,6 @@ using Tavrik::System::WriteAll;
 namespace Tavrik::Lib {
 
 namespace {
-
-bool Stands(std::string const& name, Descriptor const& file) {
-   struct stat open, named;
-   return fstat(file.Get(), &open) == 0 && lstat(name.c_str(), &named) == 0 &&
-          open.st_dev == named.st_dev && open.st_ino == named.st_ino;
-}
-
-// Where the file system can't lock, we do without.
-bool IsBeingChanged(Descriptor const& file) {
-   return flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-}
 
 Descriptor CreateForWriting(std::string const& name, mode_t mode) {
    Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
@@ -79,7 +66,7 @@ LockResult CreateByLink(std::string const& name, std::string const& scratchBase,
 LockResult CreateInPlace(std::string const& name, LockRecord const& own) {
    Descriptor const file = CreateForWriting(name, 0644);
    if (!file.IsOpen()) return errno == EEXIST ? kLockBusy : kLockError;
-   if (IsBeingChanged(file)) return kLockBusy;
+   if (!TryLock(file)) return kLockBusy;
    if (!WriteRecord(name, file, own)) {
       if (Stands(name, file)) unlink(name.c_str());
       return kLockError;
@@ -134,7 +121,7 @@ std::optional<LockResult> MakeWay(std::string const& name, LockRecord const& own
       if (isGone) return std::nullopt;
       return kLockError;
    }
-   if (IsBeingChanged(file) || IsHeld(name, file, own)) return kLockBusy;
+   if (!TryLock(file) || IsHeld(name, file, own)) return kLockBusy;
    if (Stands(name, file) && !RemoveStaleLockFile(name)) return kLockError;
    return std::nullopt;
 }

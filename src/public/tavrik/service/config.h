@@ -16,8 +16,9 @@ class TAVRIK_API Config : public virtual Object {
 public:
    class View;
 
-   // Empties the tree and reads all that is stored. A file that is missing or can't be opened gives
-   // an empty tree; one in the wrong format throws.
+   // Replaces the tree by what is stored, in one step at the end. A file that is missing or can't
+   // be opened gives an empty tree; one in the wrong format throws, and only what could be read of
+   // it is there.
    virtual void Load() = 0;
    // Stores the whole tree. Failures throw and leave the stored one as it was, and so does a crash.
    virtual bool Flush() = 0;
