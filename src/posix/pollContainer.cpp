@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <thread>
 
 #include <tavrik/exception.h>
 #include <tavrik/system/clock.h>
@@ -217,9 +218,29 @@ bool PollContainer::DoPoll(RefVector<Worker>& finished) {
    return true;
 }
 
+// Falling asleep and being woken takes longer than many a request. So while events come closely,
+// the thread looks for the next ones a little before it sleeps. One processor alone has better
+// things to do.
+int PollContainer::WaitForReaders() {
+   constexpr int64_t Sleepless = 50, ShortWait = 200;  // microseconds
+   static bool const mayLook = std::thread::hardware_concurrency() > 1;
+   int64_t const begin = GetMonotonicTime();
+   int count = 0;
+   while (count == 0 && IsBusy() && GetMonotonicTime() - begin < Sleepless) {
+      for (int i = 0; i < 20; i++) __builtin_ia32_pause();
+      count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, 0);
+   }
+   if (count == 0) {
+      _isBusy.store(false, std::memory_order_relaxed);
+      count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, -1);
+   }
+   _isBusy.store(mayLook && GetMonotonicTime() - begin < ShortWait, std::memory_order_relaxed);
+   return count;
+}
+
 // Returns the number of events.
 int PollContainer::WaitForEvents() {
-   int count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, -1);
+   int count = WaitForReaders();
    if (count < 0) {
       SystemErrorCode const error;
       if (error.GetCode() == EINTR) return 0;

@@ -48,6 +48,8 @@ public:
    // has finished: descriptors first, then timers in the order of their due times. False after
    // Stop.
    bool DoPoll(RefVector<Worker>& finished);
+   // Whether events follow one another so closely that sleeping in between doesn't pay.
+   bool IsBusy() const { return _isBusy.load(std::memory_order_relaxed); }
    // Ends the current pass and all later ones.
    void Stop();
    // After the last pass: lets go of all that is still pending. Removing goes on working.
@@ -69,6 +71,7 @@ private:
    // Has the kernel report the registration. Returns the error number.
    int Watch(int operation, Registration const& registration);
    void HandleUnwatchable(Registration const& registration, int error);
+   int WaitForReaders();
    int WaitForEvents();
 
    // With _lock held.
@@ -102,6 +105,7 @@ private:
    unsigned _pass = 0;        // for this time
    Ref<Condition> _ioDone;
 
+   std::atomic<bool> _isBusy = false;  // set by the poll thread
    // The poll thread's own.
    std::vector<epoll_event> _events;
    std::vector<ReadyIo> _batch;

@@ -122,7 +122,6 @@ private:
    Ref<Worker> TakeItem(bool& startAnother);
    bool CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAnother);
    Ref<Condition> ClaimIdleWorker();
-   bool LookOut();
    bool WaitIdle(IdleWorker& self);
    bool MayLeave() const;
    void WorkerLeft();
@@ -130,6 +129,7 @@ private:
    // The same, but they let it go for a while.
    void StartOwnThread(void (ThreadPoolPosix::*body)());
    Ref<Worker> WaitForItem(IdleWorker& self);
+   bool LookOutForItems();
    void StartupWorkerThread();
    bool TryStartupWorkerThread();
 
@@ -154,12 +154,10 @@ private:
    std::array<int, ThreadLabelCount> _currentThreads = {};
    int64_t _startFailedAt = 0;
 
-   // Who fell idle last is woken first. At most one of them is on its way.
+   // Who fell idle last is woken first.
    std::vector<IdleWorker*> _idleWorkers;
-   bool _claimedWorker = false;
-   // One that is still awake: nobody else has to be woken. It sees _hasNews without the lock.
-   bool _lookingOut = false;
-   std::atomic<bool> _hasNews = false;
+   size_t _claimedWorkers = 0;               // on their way
+   std::atomic<bool> _itemsArrived = false;  // since somebody began to look out for them
 
    // The threads that the pool has started itself: workers and the poll thread. The last one that
    // has left still has to be joined.

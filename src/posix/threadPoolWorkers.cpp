@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <exception>
-#include <thread>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -39,7 +38,7 @@ void ThreadPoolPosix::Append(std::span<Ref<Worker>> items) {
       Guard guard(_workLock);
       if (_queueClosed) return;
       for (Ref<Worker>& item : items) _workQueue.Push(std::move(item));
-      _hasNews = true;
+      _itemsArrived.store(true, std::memory_order_relaxed);
       // A worker that takes an item while no other is idle sees to another one. All are busy only
       // when there are enough, or when none could be started then.
       if (_totalWorking == _numThreadsRunning) TryStartupWorkerThread();
@@ -88,13 +87,17 @@ Ref<Worker> ThreadPoolPosix::NextItem(IdleWorker& self, std::optional<ThreadLabe
 }
 
 Ref<Worker> ThreadPoolPosix::WaitForItem(IdleWorker& self) {
-   bool waited = false, signalled = false;
+   bool lookedOut = false, waited = false, signalled = false;
    while (!_shuttingDown) {
       bool startAnother = false;
       Ref<Worker> item = TakeItem(startAnother);
       bool const lockWasFree = startAnother && TryStartupWorkerThread();
       if (item) return item;
-      if (lockWasFree || LookOut()) continue;
+      if (lockWasFree) continue;
+      if (!lookedOut && LookOutForItems()) {
+         lookedOut = true;
+         continue;
+      }
 
       if (waited || _workQueue.GetSize() > 0) _statistics.falseWakeups++;
       if (waited && !signalled && MayLeave()) {
@@ -147,34 +150,39 @@ bool ThreadPoolPosix::CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAn
    return true;
 }
 
-// What to signal, if anybody has to be woken. Only one worker at a time is on its way; it wakes the
-// next when it leaves work behind. So no more of them wake up than there is work for.
+// While the poll thread is busy, one worker that has nothing to do stays awake a little, as one
+// that is on its way. False when there is no point in it; else the lock was free meanwhile.
+bool ThreadPoolPosix::LookOutForItems() {
+   constexpr int64_t Sleepless = 50;  // microseconds
+   if (_claimedWorkers > 0 || !_poller->IsBusy() || _workQueue.GetSize() > 0) return false;
+   _claimedWorkers++;
+   _itemsArrived = false;
+   {
+      Unguard unguard(_workLock);
+      int64_t const begin = GetMonotonicTime();
+      while (!_itemsArrived.load(std::memory_order_relaxed) &&
+             GetMonotonicTime() - begin < Sleepless)
+         __builtin_ia32_pause();
+   }
+   _claimedWorkers--;
+   return true;
+}
+
+// What to signal, if anybody has to be woken. One worker has done a few small items before another
+// one is awake, so the next is woken only when more of them wait, or when the first leaves work
+// behind. So no more workers wake up than there is work for.
 Ref<Condition> ThreadPoolPosix::ClaimIdleWorker() {
-   if (_lookingOut || _claimedWorker || _idleWorkers.empty()) return {};
+   constexpr size_t ItemsPerWorker = 4;
+   if (_idleWorkers.empty() || _claimedWorkers * ItemsPerWorker > _workQueue.GetSize()) return {};
    auto mayRun = [this](ThreadLabel label) {
       return _workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax;
    };
    if (!mayRun(ThreadLabel::Io) && !mayRun(ThreadLabel::Task)) return {};
    IdleWorker& worker = *_idleWorkers.back();
    _idleWorkers.pop_back();
-   worker.claimed = _claimedWorker = true;
+   worker.claimed = true;
+   _claimedWorkers++;
    return worker.wakeup;
-}
-
-// Work often follows work within microseconds: less than it takes to fall asleep and be woken up.
-// So one worker looks out for a moment before it sleeps. True when there is news.
-bool ThreadPoolPosix::LookOut() {
-   constexpr int64_t Patience = 20;
-   if (_lookingOut || _workQueue.GetSize() > 0) return false;
-   _lookingOut = true;
-   _hasNews = false;
-   {
-      Unguard unguard(_workLock);
-      int64_t const end = GetMonotonicTime() + Patience;
-      while (!_hasNews && GetMonotonicTime() < end) std::this_thread::yield();
-   }
-   _lookingOut = false;
-   return _workQueue.GetSize() > 0 || _shuttingDown;
 }
 
 // False when the time ran out.
@@ -184,7 +192,7 @@ bool ThreadPoolPosix::WaitIdle(IdleWorker& self) {
    bool const signalled = self.wakeup->TimedWait(_workLock.Get(), patience);
    _statistics.wakeups++;
    if (std::exchange(self.claimed, false))
-      _claimedWorker = false;
+      _claimedWorkers--;
    else
       std::erase(_idleWorkers, &self);
    return signalled;

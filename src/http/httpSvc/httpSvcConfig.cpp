@@ -1,6 +1,8 @@
 #include "http/httpSvc/httpSvcConfig.h"
 
+#include <cstddef>
 #include <string>
+#include <utility>
 
 #include <boost/regex.hpp>
 
@@ -66,8 +68,13 @@ Ref<HttpSvcConfig> ReadHttpSvcConfig(Service::Config::View* view, Service::Logge
       GetRegexParameter(view, logger, "agentsNeedingContentLength", "Zarvel-client");
    long long maxBuffered = config->_maxBufferedResponseBytes;
    view->Get("maxBufferedResponseBytes", &maxBuffered);
-   TAVRIK_LOG(logger, info, "Max buffered response size is %1 bytes", maxBuffered);
-   config->_maxBufferedResponseBytes = maxBuffered;
+   if (std::in_range<ptrdiff_t>(maxBuffered))
+      config->_maxBufferedResponseBytes = maxBuffered;
+   else
+      TAVRIK_LOG(logger, warning, "Ignoring maxBufferedResponseBytes %1: no memory is that large",
+                 maxBuffered);
+   TAVRIK_LOG(logger, info, "Max buffered response size is %1 bytes",
+              config->_maxBufferedResponseBytes);
    return config;
 }
 

@@ -40,15 +40,21 @@ TEST(HttpSvcConfig, ReadsWhatIsSetAndSaysSo) {
    Reading const set({{"readTimeoutMs", "-1"},
                       {"authenticatedWriteTimeoutMs", "3000000"},
                       {"buffersize", "65536"},
-                      {"maxBufferedResponseBytes", "5000000000"},
+                      {"maxBufferedResponseBytes", "2000000000"},
                       {"nonChunkingAgents", "Old.*"}});
    EXPECT_EQ(set.config->_readTimeout, -1000);
    EXPECT_THAT(set.lines, HasSubstr("Setting readTimeoutMs to -1 disabled\n"));
    EXPECT_EQ(set.config->_authenticatedWriteTimeout, 3'000'000'000);
-   EXPECT_EQ(set.config->_maxBufferedResponseBytes, 5'000'000'000);
+   EXPECT_EQ(set.config->_maxBufferedResponseBytes, 2'000'000'000);
    EXPECT_THAT(set.lines, HasSubstr("Setting buffer size to 65536\n"));
    EXPECT_LT(GetBlockSize(), 65536u);
    EXPECT_THAT(set.lines, HasSubstr("Loaded nonChunkingAgents: 'Old.*'\n"));
+}
+
+TEST(WordSizeHttpSvcConfig, NoResponseOutgrowsTheAddresses) {
+   Reading const reading(Settings{{"maxBufferedResponseBytes", "5000000000"}});
+   EXPECT_EQ(reading.config->_maxBufferedResponseBytes,
+             sizeof(void*) > 4 ? 5'000'000'000 : 104'857'600);
 }
 
 // A mistake in the file must neither stop the service nor end the process.

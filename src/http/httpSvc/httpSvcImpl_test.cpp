@@ -67,6 +67,9 @@ TEST(HttpSvc, AnswersWhatItsHandlersHaveBegunWhenTheApplicationEnds) {
 
 // Until there are descriptors again the client waits, and the log stays readable.
 TEST(HttpSvc, OutlivesAShortageOfDescriptors) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "the sanitizer needs descriptors for its own checks";
+#endif
    TestServer server;
    server.Start(Greet);
    TestClient client;
