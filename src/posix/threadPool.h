@@ -37,10 +37,10 @@ public:
 
    // One read, or one write that may be partial, when the descriptor is ready. The completion gets
    // the number of bytes, the buffer, the length and the error.
-   void RegisterReadHandle(int fd, NormalIo::Completion const& done, char* buffer, int length,
+   void RegisterReadHandle(int fd, NormalIo::Completion done, char* buffer, int length,
                            Ref<ScheduledItem>& handle);
-   void RegisterWriteHandle(int fd, NormalIo::Completion const& done, char const* buffer,
-                            int length, Ref<ScheduledItem>& handle);
+   void RegisterWriteHandle(int fd, NormalIo::Completion done, char const* buffer, int length,
+                            Ref<ScheduledItem>& handle);
    // Tell when accept() has a connection, and how a non-blocking connect() has ended.
    void RegisterAcceptHandle(int fd, SocketWatcher::Completion const& done,
                              Ref<ScheduledItem>& handle);

@@ -102,8 +102,8 @@ class NormalIo : public IoWorker {
 public:
    using Completion = Functor<void, int, void*, int, Exception*>;
 
-   NormalIo(int handle, int events, Completion const& functor, char* buffer, int length)
-      : IoWorker(handle, events), _buf(buffer), _bufLen(length), _functor(functor) {}
+   NormalIo(int handle, int events, Completion functor, char* buffer, int length)
+      : IoWorker(handle, events), _buf(buffer), _bufLen(length), _functor(std::move(functor)) {}
    void ProcessIo(int revents) override;
    void InvokeWork() override {
       _functor.Invoke(_bufProcessed, _buf, _bufLen, MakeException().get());
@@ -126,8 +126,8 @@ private:
 
 class HandleReader : public NormalIo {
 public:
-   HandleReader(int handle, Completion const& functor, char* buffer, int length)
-      : NormalIo(handle, POLLIN, functor, buffer, length) {}
+   HandleReader(int handle, Completion functor, char* buffer, int length)
+      : NormalIo(handle, POLLIN, std::move(functor), buffer, length) {}
    // A client's first request is often there before its connection has been accepted.
    bool TryFirstIo() override { return ProcessIoIfReady(); }
 
@@ -138,8 +138,8 @@ protected:
 
 class HandleWriter : public NormalIo {
 public:
-   HandleWriter(int handle, Completion const& functor, char const* buffer, int length)
-      : NormalIo(handle, POLLOUT, functor, const_cast<char*>(buffer), length) {}
+   HandleWriter(int handle, Completion functor, char const* buffer, int length)
+      : NormalIo(handle, POLLOUT, std::move(functor), const_cast<char*>(buffer), length) {}
    // Most writes fit into the socket's buffer.
    bool TryIo() override;
 

@@ -1,4 +1,5 @@
 #include <limits>
+#include <utility>
 
 #include <tavrik/finally.h>
 #include <tavrik/system/clock.h>
@@ -38,15 +39,14 @@ private:
    int64_t const _number;
 };
 
-void ThreadPoolPosix::RegisterReadHandle(int fd, NormalIo::Completion const& done, char* buffer,
+void ThreadPoolPosix::RegisterReadHandle(int fd, NormalIo::Completion done, char* buffer,
                                          int length, Ref<ScheduledItem>& handle) {
-   AddIoWorker(new HandleReader(fd, done, buffer, length), handle);
+   AddIoWorker(new HandleReader(fd, std::move(done), buffer, length), handle);
 }
 
-void ThreadPoolPosix::RegisterWriteHandle(int fd, NormalIo::Completion const& done,
-                                          char const* buffer, int length,
-                                          Ref<ScheduledItem>& handle) {
-   AddIoWorker(new HandleWriter(fd, done, buffer, length), handle);
+void ThreadPoolPosix::RegisterWriteHandle(int fd, NormalIo::Completion done, char const* buffer,
+                                          int length, Ref<ScheduledItem>& handle) {
+   AddIoWorker(new HandleWriter(fd, std::move(done), buffer, length), handle);
 }
 
 void ThreadPoolPosix::RegisterAcceptHandle(int fd, SocketWatcher::Completion const& done,
