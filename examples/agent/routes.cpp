@@ -40,6 +40,16 @@ void SendText(Response* response, std::string const& text) {
    response->Complete();
 }
 
+// Who answers later hears alone that the client has gone meanwhile.
+template <class F>
+void AnswerLater(F const& answer) {
+   try {
+      answer();
+   } catch (Exception const& error) {
+      TAVRIK_LOG(Service::GetDefaultLogger(), verbose, "Not answered: %1", &error);
+   }
+}
+
 class Hello : public Route {
 public:
    void HandleGet(Request*, Response* response) override { SendText(response, "Hello, world!"); }
@@ -61,7 +71,7 @@ public:
       Ref<System::ScheduledItem> timer;
       System::GetThreadPool()->ScheduleTimer(
          [response = Ref<Response>(response), ms] {
-            SendText(response.Get(), "Waited " + ms + " ms\n");
+            AnswerLater([&] { SendText(response.Get(), "Waited " + ms + " ms\n"); });
          },
          delay * int64_t{1000}, timer);
    }
@@ -94,12 +104,14 @@ private:
       void ReadDone(Request* request, Exception* error, unsigned int count) {
          if (error) return;
          _body.append(_buffer, count);
-         if (_body.size() > kMostBytes)
-            _response->SendError(ResponseCode::RequestEntityTooLarge);
-         else if (count > 0)
-            ReadOn(request);
-         else
-            Answer();
+         AnswerLater([&] {
+            if (_body.size() > kMostBytes)
+               _response->SendError(ResponseCode::RequestEntityTooLarge);
+            else if (count > 0)
+               ReadOn(request);
+            else
+               Answer();
+         });
       }
 
       void Answer() {
