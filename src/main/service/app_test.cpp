@@ -1,8 +1,11 @@
 #include <tavrik/service/app.h>
 
+#include <malloc.h>
+
 #include <filesystem>
 #include <future>
 #include <thread>
+#include <vector>
 
 #include <gmock/gmock.h>
 
@@ -60,6 +63,20 @@ TEST(App, MalformedSettingsComeAfterLoggingAndThePool) {
    EXPECT_THROW(InitApp(file, directory / "log", "agent", nullptr), Xml::XMLParseException);
    EXPECT_NE(GetApp()->GetThreadPool(), nullptr);
    EXPECT_TRUE(std::filesystem::exists(directory / "log/agent.log"));
+}
+
+// An agent must not keep the memory of its busiest minute for years.
+TEST(App, ReturnsTheMemoryOfLargeRequests) {
+   InitApp();
+   {
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < 8; ++i) {
+         threads.emplace_back([] {
+            for (size_t size : {10, 10, 15, 15}) std::vector<char> const request(size << 20);
+         });
+      }
+   }
+   EXPECT_LT(mallinfo2().fordblks, 50u << 20);
 }
 
 // A running item reaches the application through plain pointers.
