@@ -122,7 +122,47 @@ TEST(RolloverLogWriter, LinesComeBackWhenTheDiskHasRoom) {
    std::filesystem::remove(disk / "other");
    Write(writer, line);
    Write(writer, "the end\n");
-   EXPECT_THAT(disk.Read("agent.log"), EndsWith("\n" + line + "the end\n"));
+   EXPECT_THAT(disk.Read("agent.log"),
+               EndsWith("\n" + std::to_string(failures * line.size()) +
+                        " bytes are missing here: FileIO error: No space left  : " +
+                        disk / "agent-3.log" + "\n" + line + "the end\n"));
+}
+
+// Otherwise the removed file would grow, unseen, until the disk is full.
+TEST(RolloverLogWriter, RemovedFilesAreMadeAgain) {
+   LogDirectory const parent;
+   std::string const directory = parent / "logs";
+   std::filesystem::create_directory(directory);
+   Ref<Writer> const writer = MakeWriter(directory, 1'000'000, 2);
+   Write(writer, "a line\n");
+   std::filesystem::remove_all(directory);
+   while (!std::filesystem::exists(directory + "/agent.log")) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      Write(writer, "the last line\n");
+   }
+   EXPECT_EQ(RemoveHeader(parent.Read("logs/agent-2.log")), "the last line\n");
+}
+
+TEST(RolloverLogWriter, OldFileDoesNotGrowForEver) {
+   LogDirectory const directory;
+   directory.Write("agent-1.log", "");
+   Ref<Writer> const writer = MakeWriter(directory.Path(), 1000, 2);
+   if (!BecomeGuestIn(directory.Path())) GTEST_SKIP() << "needs root's rights";
+   std::string const line = std::string(99, 'x') + "\n";
+   auto writeTimes = [&](int times) {
+      for (; times > 0; --times) {
+         try {
+            Write(writer, line);
+         } catch (Exception const&) {
+         }
+      }
+   };
+   writeTimes(1000);
+   BecomeRoot();
+   EXPECT_LT(std::filesystem::file_size(directory / "agent-2.log"), 20'000u);
+   writeTimes(11);  // the next try comes after a file's size
+   EXPECT_THAT(RemoveHeader(directory.Read("agent-3.log")),
+               StartsWith("90000 bytes are missing here: "));
 }
 
 // Many threads log; afterwards the files that were kept hold every line of their time, whole.
