@@ -1,5 +1,7 @@
 #include <tavrik/lib/random.h>
 
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <array>
 
@@ -13,4 +15,15 @@ TEST(Random, FillsTheWholeBufferAndNoMore) {
       for (size_t at = 0; at < bytes.size(); ++at) seen[at] |= bytes[at];
    }
    EXPECT_EQ(std::ranges::find(seen, 0), seen.end() - 1);
+}
+
+// Ids are made with it, also while the process is out of descriptors.
+TEST(Random, NeedsNoDescriptor) {
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   rlimit const none = {0, files.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &none);
+   int number = 0;
+   EXPECT_TRUE(Random_Crypto(sizeof number, &number));
+   setrlimit(RLIMIT_NOFILE, &files);
 }
