@@ -1,6 +1,7 @@
 #include <tavrik/http/documentHandler.h>
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -75,6 +76,12 @@ TEST_F(DocumentHandlerTest, AnswersWithTheFileThatThePathNames) {
       EXPECT_THAT(response, HasSubstr("\r\nContent-Type: " + std::string(type) + "\r\n"));
       EXPECT_THAT(response, EndsWith("\r\n\r\n" + std::string(body)));
    }
+}
+
+// Opening a pipe would hold the thread until somebody writes into it.
+TEST_F(DocumentHandlerTest, PipesAreEmpty) {
+   ASSERT_EQ(mkfifo((files / "docs/pipe.txt").c_str(), 0600), 0);
+   EXPECT_THAT(Get("/pipe.txt"), HasSubstr("200 OK"));
 }
 
 // What one request leaves behind would be the next one's answer.
