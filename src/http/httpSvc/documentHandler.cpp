@@ -117,6 +117,7 @@ std::string WithoutQuery(std::string const& uri) {
 }
 
 void DocumentHandler::RegisterURIHandler(std::string const& uri, URIHandler const& handler) {
+   if (handler.IsNull()) throw InvalidArgumentException();  // a request would end the process
    System::WriteGuard guard(*this);
    _uriHandlers.try_emplace(uri, handler);
 }

@@ -128,6 +128,7 @@ TEST_F(DocumentHandlerTest, CallbacksTakePrecedence) {
          response->Complete();
       };
    };
+   EXPECT_THROW(handler->RegisterURIHandler("/time.txt", {}), InvalidArgumentException);
    handler->RegisterURIHandler("/time.txt", answer("first"));
    handler->RegisterURIHandler("/time.txt", answer("second"));
    EXPECT_THAT(Get("/Time.txt?zone=utc"), EndsWith("first"));
