@@ -61,7 +61,11 @@ public:
       Ref<System::ScheduledItem> timer;
       System::GetThreadPool()->ScheduleTimer(
          [response = Ref<Response>(response), ms] {
-            SendText(response.Get(), "Waited " + ms + " ms\n");
+            try {
+               SendText(response.Get(), "Waited " + ms + " ms\n");
+            } catch (Exception const&) {
+               // The client has left: no reason for alarm.
+            }
          },
          delay * int64_t{1000}, timer);
    }
