@@ -136,6 +136,15 @@ TEST_F(DocumentHandlerTest, CallbacksTakePrecedence) {
    EXPECT_THAT(Get("/time.txt"), EndsWith("file"));
 }
 
+// With a body the answer begins in a completion of the thread pool, to which a failure is a panic.
+TEST_F(DocumentHandlerTest, ClientsCannotCausePanics) {
+   handler->RegisterURIHandler("/fail", [](Request*, Response*) { throw Exception("failed"); });
+   EXPECT_EQ(server.Ask("GET /fail HTTP/1.1\r\nContent-Length: 4\r\n\r\nbody"), "");
+   std::string const log = server.End();
+   EXPECT_THAT(log, HasSubstr("HTTP Transaction failed, closing connection"));
+   EXPECT_THAT(log, Not(HasSubstr("panic")));
+}
+
 TEST_F(DocumentHandlerTest, ClientsCannotForgeLogLines) {
    files.Write("docs/a.b\nerror 'App'] forged", "");
    Get("/a.b%0aerror%20'App']%20forged");

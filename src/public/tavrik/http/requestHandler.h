@@ -15,9 +15,9 @@ class Response;
 
 // Serves the requests below the path that it is registered for. The server calls it on its workers,
 // several at once. A handler answers through the response and completes it, during the call or
-// later: until then it holds a reference to the response. What it throws during the call is logged
-// and closes the connection; only a NotSupportedException is answered, with 501, and a
-// MalformedHeaderException with 400.
+// later: until then it holds a reference to the response. What it throws, during the call or in a
+// functor of Request::AsyncRead, is logged and closes the connection. Only during the call, a
+// NotSupportedException is answered with 501, and a MalformedHeaderException with 400.
 class TAVRIK_API RequestHandler : public virtual Object {
 public:
    virtual void HandleDelete(Request* request, Response* response) = 0;
