@@ -26,11 +26,10 @@ public:
    virtual void HandleGet(Request* request, Response* response) = 0;
    virtual void HandlePut(Request* request, Response* response) = 0;
 
-   // Callbacks that answer GET and HEAD for single paths in place of a document handler, from now
-   // on and on its threads. Other handlers may do nothing here. Requests find `uri` in any letter
-   // case and with any query, but only when it is registered in lower case and without one. The
-   // first callback of a URI stays until it is unregistered. An empty one throws
-   // InvalidArgumentException.
+   // Callbacks that answer GET and HEAD for single paths in place of a document handler; other
+   // handlers may ignore them. Requests find `uri` in any letter case and with any query, but only
+   // when it is registered in lower case and without one. The first callback of a URI stays until
+   // it is unregistered. An empty one throws InvalidArgumentException.
    virtual void RegisterURIHandler(std::string const& uri,
                                    Functor<void, Request*, Response*> const& handler) = 0;
    virtual void UnregisterURIHandler(std::string const& uri) = 0;
