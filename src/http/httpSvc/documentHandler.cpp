@@ -119,6 +119,7 @@ std::string WithoutQuery(std::string const& uri) {
 }
 
 void DocumentHandler::RegisterURIHandler(std::string const& uri, URIHandler const& handler) {
+   if (handler.IsNull()) throw InvalidArgumentException();  // a request would end the process
    System::WriteGuard guard(*this);
    _uriHandlers.try_emplace(uri, handler);
 }
@@ -254,7 +255,7 @@ void DocumentHandler::Answer(Request& request, Response& response, bool withBody
          TAVRIK_LOG(self->_logger, verbose, "Sent response for %1 %2 (from %3)", method,
                     LoggedText(path), root);
       };
-      if (withBody)
+      if (withBody && document.length > 0)
          MakeRef<FileCopy>(document.path, document.length, response, complete)->Continue();
       else
          complete.Invoke();
