@@ -220,7 +220,12 @@ void RequestImpl::ScheduleCallback(Exception* error, int count, ReadFunctor cons
 
 void RequestImpl::InvokeCallback(Exception* error, int count, ReadFunctor const& done) {
    _asyncState = AsyncState::None;  // the callback may read on
-   done.Invoke(this, error, count);
+   try {
+      done.Invoke(this, error, count);
+   } catch (Exception const& failure) {
+      // Part of the handler, and often only a client that has left: nothing for the thread pool.
+      _exchange->HandlerFailed(failure);
+   }
 }
 
 bool RequestImpl::CanReuseStream(bool isAnswered) {
