@@ -94,6 +94,8 @@ TAVRIK_API App* GetApp();
 // plug-ins. They are for the host program's main thread, which then calls Run and Exit on the
 // application. An application that was started stays, even when starting it failed half-way: every
 // further call throws AlreadyInitializedException. `info` may be null.
+//
+// From the start on, malloc gives large free blocks back to the system, in the whole process.
 
 // For a program whose one argument is its configuration file; any other number of arguments throws
 // an Exception with the usage. The file needs a list of "plugins", which may be empty. Also
