@@ -3,6 +3,8 @@
 #include <thread>
 #include <vector>
 
+#include <tavrik/http/responseCode.h>
+
 #include "http/httpSvc/testServer.h"
 
 namespace Tavrik::Http {
@@ -121,6 +123,24 @@ TEST(SoakHttpExchange, AHeadHasOneDeadline) {
       std::this_thread::sleep_for(std::chrono::milliseconds(500));
    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
    EXPECT_EQ(client.ReadToEnd(), "");
+}
+
+// The handler need not wait for the read that it has started. A client that is still sending must
+// get the answer, not a broken connection.
+TEST(SoakHttpExchange, AnEarlyAnswerReachesClientsThatAreSending) {
+   std::string body(100000, 'x');
+   TestServer server;
+   server.Start([&](Request* request, Response* response) {
+      request->AsyncRead(body.data(), 1, [](Request*, Exception*, unsigned int) {});
+      response->SendError(ResponseCode::RequestEntityTooLarge);
+   });
+   TestClient client = server.Connect();
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 1000000\r\n\r\n");
+   EXPECT_TRUE(client.ReadHead().starts_with("HTTP/1.1 413"));
+   for (int i = 0; i < 3; i++) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      client.Send("x");
+   }
 }
 
 // Workers that have waited keep a descriptor of their own: that's none of these.
