@@ -51,7 +51,7 @@ RequestImpl::HeadState RequestImpl::BufferRequest() {
    EndWait();
    ParseHead();
    StartBody();
-   if (!HasPlainLineEnds()) _body.SetAmbiguous();
+   if (!HasPlainLines()) _body.SetAmbiguous();
    return HeadState::Complete;
 }
 
@@ -77,11 +77,12 @@ bool RequestImpl::FindHeadEnd() {
    return false;
 }
 
-// Otherwise somebody on the way may have seen a longer head, which holds what we take for the next
-// request.
-bool RequestImpl::HasPlainLineEnds() const {
-   std::string_view const lastLine(_buffer + _lineBegin, _scanned - _lineBegin);
-   return !_hasBareLineEnds && lastLine == "\r\n";
+// Otherwise somebody on the way may have seen other lines, and so a longer head or another body,
+// which holds what we take for the next request.
+bool RequestImpl::HasPlainLines() const {
+   std::string_view const head(_buffer, _scanned), lastLine = head.substr(_lineBegin);
+   bool const hasContinuations = head.find("\n ") != head.npos || head.find("\n\t") != head.npos;
+   return !_hasBareLineEnds && !hasContinuations && lastLine == "\r\n";
 }
 
 void RequestImpl::ParseHead() {

@@ -72,7 +72,7 @@ private:
    // The value in any letter case.
    bool HasField(std::string_view name, std::string_view value) const;
    bool FindHeadEnd();
-   bool HasPlainLineEnds() const;
+   bool HasPlainLines() const;
    void ParseHead();
    void StartBody();
 

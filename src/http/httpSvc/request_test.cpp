@@ -215,11 +215,12 @@ TEST(HttpRequest, AnEmptyLineMayFollowABody) {
    EXPECT_EQ(StatusOf(client.Ask("GET / HTTP/1.1\r\n\r\n")), "HTTP/1.1 200 OK");
 }
 
-// What others on the way take for a part of this head must not be served as the next request.
-TEST(HttpRequest, AnOddEndOfTheHeadEndsTheConnection) {
+// What others on the way take for a part of this request must not be served as the next one.
+TEST(HttpRequest, OddLinesInTheHeadEndTheConnection) {
    TestServer server;
    server.Start([](Request* request, Response* response) { Answer(response, request->GetPath()); });
-   for (std::string const end : {"\r\n \r\n", "\n\n", "\r\n\n", "\n\r\n"}) {
+   for (std::string const end :
+        {"\r\n \r\n", "\n\n", "\r\n\n", "\n\r\n", "\r\n\tContent-Length: 99\r\n\r\n"}) {
       std::string const response =
          server.Ask("GET /x HTTP/1.1\r\nX: y" + end + "GET /smuggled?a:b HTTP/1.1\r\n\r\n");
       EXPECT_TRUE(response.ends_with("\r\n\r\n/x")) << response;
