@@ -61,7 +61,11 @@ public:
       Ref<System::ScheduledItem> timer;
       System::GetThreadPool()->ScheduleTimer(
          [response = Ref<Response>(response), ms] {
-            SendText(response.Get(), "Waited " + ms + " ms\n");
+            try {
+               SendText(response.Get(), "Waited " + ms + " ms\n");
+            } catch (Exception const&) {
+               // The client has left: no reason for alarm.
+            }
          },
          delay * int64_t{1000}, timer);
    }
@@ -119,11 +123,11 @@ private:
 
 void ServeRoutes(Ref<HttpSvc>& service) {
    int port = 8080;
-   std::string documentRoot = ".";
+   std::string documentRoot;
    Ref<Service::Config::View> settings;
    Service::GetApp()->GetConfig()->GetView("agent", settings);
    settings->Get("port", &port);
-   settings->Get("documentRoot", &documentRoot);
+   bool const hasDocuments = settings->Get("documentRoot", &documentRoot);
 
    Ref<System::TCPServerSocket> socket;
    System::GetSystemFactory()->CreateTCPServerSocket(socket);
@@ -131,13 +135,15 @@ void ServeRoutes(Ref<HttpSvc>& service) {
    Ref<System::TCPBindingInfo> address;
    socket->GetTCPBindingInfo(address);
 
-   Ref<RequestHandler> documents;
-   CreateHTTPDocRequestHandler({{"/docs", documentRoot}}, {}, documents);
    CreateHttpSvc(socket.Get(), nullptr, service);
    service->AddRequestHandler("/hello", MakeRef<Hello>().Get());
    service->AddRequestHandler("/echo", MakeRef<Echo>().Get());
    service->AddRequestHandler("/slow", MakeRef<Slow>().Get());
-   service->AddRequestHandler("/docs", documents.Get());
+   if (hasDocuments) {
+      Ref<RequestHandler> documents;
+      CreateHTTPDocRequestHandler({{"/docs", documentRoot}}, {}, documents);
+      service->AddRequestHandler("/docs", documents.Get());
+   }
    service->Start();
    std::cout << "http://" << address->GetAddress() << ':' << address->GetPort() << std::endl;
 }

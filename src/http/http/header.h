@@ -7,16 +7,13 @@
 #include <string_view>
 #include <vector>
 
-#include <tavrik/exception.h>
 #include <tavrik/http/cookie.h>
+#include <tavrik/http/request.h>
 #include <tavrik/http/responseCode.h>
 #include <tavrik/object.h>
 #include <tavrik/ref.h>
 
 namespace Tavrik::Http {
-
-// A head that can't be understood. The server answers 400 with the message.
-TAVRIK_EXCEPTION(MalformedHeaderException, Exception, "");
 
 // The fields of one message's head, with the length and the cookies that they announce. Names of
 // fields are compared without regard to case. A block has no lock, and keeps its memory when it is

@@ -12,10 +12,11 @@ namespace Tavrik::Http {
 
 static void HandleUnimplementedMethod(Request* request, Response* response, char const* method,
                                       Ref<Service::Logger> const& logger) {
-   TAVRIK_LOG(logger, warning, "%1: HTTP method %2 not supported for URI %3",
-              "UnimplementedRequestHandler", method, LoggedText(request->GetPath()));
-   DiscardBody(request, [response = Ref<Response>(response)] {
+   DiscardBody(request, [request = Ref<Request>(request), response = Ref<Response>(response),
+                         method, logger] {
       response->SendError(ResponseCode::BadRequest);
+      TAVRIK_LOG(logger, warning, "%1: HTTP method %2 not supported for URI %3",
+                 "UnimplementedRequestHandler", method, LoggedText(request->GetPath()));
    });
 }
 

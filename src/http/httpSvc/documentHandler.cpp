@@ -117,6 +117,7 @@ std::string WithoutQuery(std::string const& uri) {
 }
 
 void DocumentHandler::RegisterURIHandler(std::string const& uri, URIHandler const& handler) {
+   if (handler.IsNull()) throw InvalidArgumentException();  // a request would end the process
    System::WriteGuard guard(*this);
    _uriHandlers.try_emplace(uri, handler);
 }
@@ -228,7 +229,7 @@ void DocumentHandler::Answer(Request& request, Response& response, bool withBody
    } else {
       response.SetContentType(document.type, "");
       response.SetContentLength(document.length);
-      if (withBody) CopyFile(document.path, document.length, response);
+      if (withBody && document.length > 0) CopyFile(document.path, document.length, response);
       response.Complete();
       TAVRIK_LOG(_logger, verbose, "Sent response for %1 %2 (from %3)", method, LoggedText(path),
                  document.root);

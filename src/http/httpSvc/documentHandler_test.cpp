@@ -1,6 +1,7 @@
 #include <tavrik/http/documentHandler.h>
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -77,6 +78,12 @@ TEST_F(DocumentHandlerTest, AnswersWithTheFileThatThePathNames) {
    }
 }
 
+// Opening a pipe would hold the thread until somebody writes into it.
+TEST_F(DocumentHandlerTest, PipesAreEmpty) {
+   ASSERT_EQ(mkfifo((files / "docs/pipe.txt").c_str(), 0600), 0);
+   EXPECT_THAT(Get("/pipe.txt"), HasSubstr("200 OK"));
+}
+
 // What one request leaves behind would be the next one's answer.
 TEST_F(DocumentHandlerTest, AnswersOneRequestAfterTheOther) {
    files.Write("docs/hello.txt", "hello");
@@ -121,11 +128,21 @@ TEST_F(DocumentHandlerTest, CallbacksTakePrecedence) {
          response->Complete();
       };
    };
+   EXPECT_THROW(handler->RegisterURIHandler("/time.txt", {}), InvalidArgumentException);
    handler->RegisterURIHandler("/time.txt", answer("first"));
    handler->RegisterURIHandler("/time.txt", answer("second"));
    EXPECT_THAT(Get("/Time.txt?zone=utc"), EndsWith("first"));
    handler->UnregisterURIHandler("/time.txt");
    EXPECT_THAT(Get("/time.txt"), EndsWith("file"));
+}
+
+// With a body the answer begins in a completion of the thread pool, to which a failure is a panic.
+TEST_F(DocumentHandlerTest, ClientsCannotCausePanics) {
+   handler->RegisterURIHandler("/fail", [](Request*, Response*) { throw Exception("failed"); });
+   EXPECT_EQ(server.Ask("GET /fail HTTP/1.1\r\nContent-Length: 4\r\n\r\nbody"), "");
+   std::string const log = server.End();
+   EXPECT_THAT(log, HasSubstr("HTTP Transaction failed, closing connection"));
+   EXPECT_THAT(log, Not(HasSubstr("panic")));
 }
 
 TEST_F(DocumentHandlerTest, ClientsCannotForgeLogLines) {

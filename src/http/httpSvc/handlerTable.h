@@ -15,7 +15,9 @@ struct HandlerTable {
    RequestHandler* Lookup(std::string const& path) const;
 
    Ref<RequestHandler> defaultHandler;
-   RefHashMap<std::string, RequestHandler> handlers;
+   // Ordered, since a client's path may have thousands of shorter forms, each of them long: hashing
+   // them all would take milliseconds.
+   RefMap<std::string, RequestHandler> handlers;
 };
 
 }

@@ -232,7 +232,14 @@ void RequestImpl::ScheduleCallback(Exception* error, int count, ReadFunctor cons
 
 void RequestImpl::InvokeCallback(Exception* error, int count, ReadFunctor const& done) {
    _asyncState = AsyncState::None;  // the callback may read on
-   done.Invoke(this, error, count);
+   try {
+      done.Invoke(this, error, count);
+   } catch (Exception const& failure) {
+      // Part of the handler, and often only a client that has left: nothing for the thread pool.
+      TAVRIK_LOG(_exchange->GetHttpSvcConfig()._logger, error,
+                 "%1: HTTP Transaction failed, closing connection: %2 ", "AsyncRead", &failure);
+      _exchange->Abort();
+   }
 }
 
 bool RequestImpl::CanReuseStream(bool isAnswered) {

@@ -14,9 +14,9 @@ class RequestHandler;
 // A handler that answers GET and HEAD with files: `docRoots` gives the directory for each prefix of
 // request paths, and the longest prefix counts. A directory answers with its "index.html". Only
 // files with a known extension are served: `mimeTypes`, by extension in lower case, adds to the
-// usual ones or replaces them. Symbolic links are followed.
+// usual ones or replaces them. No path leads out of its directory, but symbolic links do.
 //
-// A URI with a handler of its own (RegisterURIHandler, in lower case) is no file.
+// A URI with a callback of its own (RegisterURIHandler) is no file. Needs the application.
 TAVRIK_API void CreateHTTPDocRequestHandler(
    std::unordered_map<std::string, std::string> const& docRoots,
    std::map<std::string, std::string> const& mimeTypes, Ref<RequestHandler>& handler);

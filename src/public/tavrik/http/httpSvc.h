@@ -28,7 +28,8 @@ class TAVRIK_API HttpSvc : public virtual Object {
 public:
    // Throws when there is no socket, or when no handler was ever set. A started service ignores it.
    virtual void Start() = 0;
-   // Closes the socket and lets go of the handlers. Requests that are being served are answered.
+   // Closes the socket and lets go of the handlers. Requests that are being served are answered;
+   // who stays connected after that finds the connection closed with the next request.
    virtual void Stop() = 0;
 
    // The handler of every path that no other one serves; may be null. Like AddRequestHandler it
@@ -48,9 +49,18 @@ public:
    virtual int64_t GetAuthenticatedWriteTimeout() const = 0;
 };
 
-// Takes its settings from "tavrik/http" of the application's configuration, and throws when one of
-// them does not convert. Its log lines go to "<logger>.HTTPService"; a null logger stands for the
-// default one.
+// The socket listens already. Log lines go to "<logger>.HTTPService"; a null logger stands for the
+// default one. The application's configuration may hold, below "tavrik/http" (a value that does not
+// convert throws):
+//
+//    readTimeoutMs, writeTimeoutMs   how long a client may keep us waiting: 45000. Negative, here
+//                                    and below: for ever
+//    authenticatedReadTimeoutMs      between two requests of a client that has logged in: for ever
+//    authenticatedWriteTimeoutMs     for answers to such a client: 1800000
+//    nonChunkingAgents               clients that know no chunks, and those that need to know the
+//    agentsNeedingContentLength      length: extended regular expressions for all of "User-Agent"
+//    maxBufferedResponseBytes        for the latter, whose answers are held back whole: 104857600
+//    buffersize                      a block of an answer, in all services of the process: 102400
 TAVRIK_API void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger,
                               Ref<HttpSvc>& out);
 

@@ -13,6 +13,9 @@ namespace Tavrik::Http {
 
 class Cookie;
 
+// A message that can't be understood. The server answers 400 with the text.
+TAVRIK_EXCEPTION(MalformedHeaderException, Exception, "");
+
 // One HTTP request, as its handler sees it: the head, and the body as a source of bytes. It lives
 // as long as somebody holds a reference to it or to its response. One thread uses it at a time.
 //

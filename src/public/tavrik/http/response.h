@@ -30,7 +30,8 @@ struct Info;
 // unless SetContentLength has announced its length. Writing waits for slow clients.
 //
 // The head is out with the first block. Changing it afterwards is refused with an IOException.
-// After a failed write nothing more can be sent.
+// Writing to a client that has left throws, and nothing more can be sent. Catch that in timers and
+// other work of the thread pool, which would log it as a panic.
 class TAVRIK_API Response : public virtual Writer {
 public:
    // Appends to the body. With the last byte of the announced length the response is complete.
