@@ -121,14 +121,16 @@ void GenericStreamPosix::Write(char const* buffer, int length) {
    operation.End(operation.descriptor->WriteAll(buffer, length));
 }
 
-void GenericStreamPosix::WritePieces(std::span<std::string_view const> pieces) {
+size_t GenericStreamPosix::WriteSome(std::span<std::string_view const> pieces) {
    TAVRIK_ASSERT(pieces.size() <= MaxPieces);
    iovec records[MaxPieces];
    std::transform(pieces.begin(), pieces.end(), records, [](std::string_view piece) {
       return iovec{const_cast<char*>(piece.data()), piece.size()};
    });
    SyncOperation operation(*this, _asyncWrite, int(pieces.size()), 1);
-   operation.End(operation.descriptor->WriteAll({records, pieces.size()}));
+   size_t written = 0;
+   operation.End(operation.descriptor->WriteSome({records, pieces.size()}, written));
+   return written;
 }
 
 // The caller's functor travels with the registration: a pool that ends lets go of both, and so of

@@ -56,7 +56,7 @@ public:
       : GenericSocketPosix(type, descriptor), _isConnected(true) {}
 
    void Write(char const* buffer, int length) override;
-   void WritePieces(std::span<std::string_view const> pieces) override;
+   size_t WriteSome(std::span<std::string_view const> pieces) override;
    void AsyncWrite(char const* buffer, int length, WriteFunctor const& done) override;
    int Read(char* buffer, int length) override;
    void AsyncRead(char* buffer, int length, ReadFunctor const& done) override;

@@ -87,34 +87,28 @@ int SharedDescriptor::Read(char* buffer, int length, int& received) {
 }
 
 int SharedDescriptor::WriteAll(char const* buffer, int length) {
-   iovec piece = {const_cast<char*>(buffer), size_t(length)};
-   return WriteAll({&piece, size_t(length > 0)});
-}
-
-// Takes what has been written off the pieces.
-static void Advance(std::span<iovec>& pieces, size_t written) {
-   while (!pieces.empty() && written >= pieces[0].iov_len) {
-      written -= pieces[0].iov_len;
-      pieces = pieces.subspan(1);
-   }
-   if (pieces.empty()) return;
-   pieces[0].iov_base = static_cast<char*>(pieces[0].iov_base) + written;
-   pieces[0].iov_len -= written;
-}
-
-int SharedDescriptor::WriteAll(std::span<iovec> pieces) {
-   while (!pieces.empty()) {
-      if (_closed) return ECANCELED;
-      ssize_t const written = WriteNow(Get(), pieces);
-      TAVRIK_ASSERT_TEXT(written != 0, "thisWrite != 0");
-      if (written > 0) {
-         Advance(pieces, written);
-         continue;
-      }
-      if (errno == EINTR) continue;
-      if (errno != EAGAIN) return errno;
+   while (length > 0) {
+      iovec rest = {const_cast<char*>(buffer), size_t(length)};
+      size_t written;
+      if (int error = WriteSome({&rest, 1}, written)) return error;
+      buffer += written;
+      length -= int(written);
+      if (written > 0) continue;
       if (int error = Wait(POLLOUT)) return error;
    }
+   return 0;
+}
+
+int SharedDescriptor::WriteSome(std::span<iovec> pieces, size_t& written) {
+   written = 0;
+   ssize_t result;
+   do {
+      if (_closed) return ECANCELED;
+      result = WriteNow(Get(), pieces);
+   } while (result < 0 && errno == EINTR);
+   TAVRIK_ASSERT_TEXT(result != 0, "thisWrite != 0");
+   if (result < 0) return errno == EAGAIN ? 0 : errno;
+   written = result;
    return 0;
 }
 

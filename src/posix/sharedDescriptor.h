@@ -36,8 +36,9 @@ public:
    int Read(char* buffer, int length, int& received);
    // Writes everything. Returns 0 or the error number; then a part may have been written.
    int WriteAll(char const* buffer, int length);
-   // The same for pieces that lie apart, none of them empty. Changes the records.
-   int WriteAll(std::span<iovec> pieces);
+   // One write() of pieces that lie apart, none of them empty, without waiting. Returns 0 or the
+   // error number.
+   int WriteSome(std::span<iovec> pieces, size_t& written);
 
 private:
    class Wakeup;

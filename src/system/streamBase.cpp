@@ -237,10 +237,11 @@ void StreamBase::Expire(std::string const& description) {
                     ticks * int64_t{5000}, description);
 }
 
-void StreamBase::WritePieces(std::span<std::string_view const> pieces) {
+size_t StreamBase::WriteSome(std::span<std::string_view const> pieces) {
    std::string joined;
    for (std::string_view piece : pieces) joined += piece;
    Write(joined.data(), int(joined.size()));
+   return joined.size();
 }
 
 void StreamBase::GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,

@@ -40,10 +40,11 @@ public:
    void GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
                        Ref<BindingInfo>& peer) override;
 
-   // Writes the pieces one behind the other, as one Write does: at most MaxPieces, none of them
-   // empty.
+   // Writes the pieces one behind the other, as far as that goes without waiting, and returns how
+   // many bytes that was. At most MaxPieces, none of them empty. A stream that can't tell waits and
+   // writes everything.
    static constexpr size_t MaxPieces = 16;
-   virtual void WritePieces(std::span<std::string_view const> pieces);
+   virtual size_t WriteSome(std::span<std::string_view const> pieces);
 
    virtual void CloseNoLock() = 0;
    // Tells the peer that no more bytes will come; reading goes on. A stream that can't do that does

@@ -18,6 +18,8 @@
 #include "http/http/discardBody.h"
 #include "http/http/httpHeaderConstants.h"
 #include "http/http/loggedText.h"
+#include "http/httpSvc/responseBuffer.h"
+#include "http/httpSvc/responseImpl.h"
 
 namespace Tavrik::Http {
 
@@ -29,7 +31,7 @@ using URIHandler = Functor<void, Request*, Response*>;
 
 // Files are read in pieces of this size: large enough that system calls don't count, small enough
 // that the memory is at hand.
-constexpr int kPieceSize = 64 * 1024;
+constexpr size_t kPieceSize = 64 * 1024;
 
 class DocumentHandler : public System::RWLockableObjectImpl, public RequestHandlerMixin {
 public:
@@ -189,19 +191,36 @@ ResponseCode::Info const& DocumentHandler::FindDocument(std::string path,
    return mayBeSent ? ResponseCode::Ok : ResponseCode::NotFound;
 }
 
+// Copies a file into a response. No thread waits for a slow client.
+//
 // No more than was announced, however the file grows. A file that has shrunk ends early; the
 // response then closes the connection.
-void CopyFile(std::string const& path, int64_t length, Response& response) {
-   Ref<Reader> reader;
-   GetSystemFactory()->CreateFileReader(path, reader);
-   auto const piece = std::make_unique_for_overwrite<char[]>(kPieceSize);
-   while (length > 0) {
-      int const count = reader->Read(piece.get(), int(std::min<int64_t>(length, kPieceSize)));
-      if (count < 0) break;
-      if (count > 0) response.Write(piece.get(), count);
-      length -= count;
+class FileCopy : public ObjectImpl {
+public:
+   FileCopy(std::string const& path, int64_t length, Response& response, Functor<void> const& done)
+      : _left(length), _response(&response), _done(done) {
+      GetSystemFactory()->CreateFileReader(path, _reader);
    }
-}
+
+   void Continue() {
+      int64_t const pieceSize = std::min(kPieceSize, GetBlockSize());
+      auto const piece = std::make_unique_for_overwrite<char[]>(pieceSize);
+      while (_left > 0) {
+         int const count = _reader->Read(piece.get(), int(std::min(_left, pieceSize)));
+         if (count < 0) break;
+         _left -= count;
+         if (!WriteSome(*_response, piece.get(), count, MakeFunctor(this, &FileCopy::Continue)))
+            return;
+      }
+      _done.Invoke();
+   }
+
+private:
+   int64_t _left;
+   Ref<Response> const _response;
+   Functor<void> const _done;
+   Ref<Reader> _reader;
+};
 
 void DocumentHandler::HandleGetOrHead(Request* request, Response* response, bool withBody) {
    DiscardBody(request, [self = Ref<DocumentHandler>(this), request = Ref<Request>(request),
@@ -229,10 +248,17 @@ void DocumentHandler::Answer(Request& request, Response& response, bool withBody
    } else {
       response.SetContentType(document.type, "");
       response.SetContentLength(document.length);
-      if (withBody && document.length > 0) CopyFile(document.path, document.length, response);
-      response.Complete();
-      TAVRIK_LOG(_logger, verbose, "Sent response for %1 %2 (from %3)", method, LoggedText(path),
-                 document.root);
+      Functor<void> const complete = [self = Ref<DocumentHandler>(this),
+                                      response = Ref<Response>(&response), method, path,
+                                      root = document.root] {
+         response->Complete();
+         TAVRIK_LOG(self->_logger, verbose, "Sent response for %1 %2 (from %3)", method,
+                    LoggedText(path), root);
+      };
+      if (withBody && document.length > 0)
+         MakeRef<FileCopy>(document.path, document.length, response, complete)->Continue();
+      else
+         complete.Invoke();
    }
 }
 

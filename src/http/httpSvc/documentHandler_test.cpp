@@ -120,6 +120,23 @@ TEST_F(DocumentHandlerTest, FilesMayChangeWhileTheyAreSent) {
    }
 }
 
+// Whoever asks for much and reads nothing must not keep others out, and gets it all in the end.
+TEST_F(DocumentHandlerTest, SlowClientsHoldNoWorkers) {
+   std::string large;
+   for (int i = 0; large.size() < 20'000'000; i++) large += std::to_string(i) + '\n';
+   files.Write("docs/large.txt", large);
+   files.Write("docs/small.txt", "small");
+   std::vector<TestClient> slow;
+   for (int i = 0; i < 100; i++) {
+      slow.push_back(server.Connect());
+      slow.back().Send("GET /large.txt HTTP/1.1\r\n\r\n");
+      EXPECT_THAT(slow.back().ReadHead(), StartsWith("HTTP/1.1 200"));
+   }
+   EXPECT_THAT(Get("/small.txt"), EndsWith("small"));
+   EXPECT_TRUE(slow[50].ReadBody(large.size()) == large);
+   EXPECT_THAT(slow[50].Ask("GET /small.txt HTTP/1.1\r\n\r\n"), EndsWith("small"));
+}
+
 TEST_F(DocumentHandlerTest, CallbacksTakePrecedence) {
    files.Write("docs/time.txt", "file");
    auto const answer = [](std::string const& text) {

@@ -24,6 +24,9 @@ public:
    // There is no whole answer: closes the stream at once. Nothing happens after the first of these
    // calls.
    virtual void Abort() = 0;
+   // What went on after a wait for the client has failed, and no caller is left to be told: aborts,
+   // and logs the failure as one during the handler's call.
+   virtual void HandlerFailed(Exception const& failure) = 0;
 };
 
 }

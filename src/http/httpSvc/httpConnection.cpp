@@ -127,18 +127,30 @@ void HttpConnection::Abort() {
    if (LeaveStream()) _stream->Close();
 }
 
+void HttpConnection::HandlerFailed(Exception const& failure) {
+   Abort();
+   _service->LogFailure(failure);
+}
+
+// What becomes of the stream is decided now, and done when the client has taken the answer.
 void HttpConnection::ResponseCompleted(bool closeStream) {
    if (!LeaveStream()) return;
+   Service::Logger* const log = Service::GetDefaultLogger();
+   if (closeStream) {
+      TAVRIK_LOG(log, trivia, "ResponseCompleted(true)");
+   } else {
+      closeStream = !CanKeepAlive(_request);
+      TAVRIK_LOG(log, trivia, "ResponseCompleted(false), request version %1, closeStream %2",
+                 _request.GetHttpVersion(), closeStream);
+   }
+   if (!CanReuseStream(true)) closeStream = true;
+   if (_response.SendRest([this, closeStream] { AnswerSent(closeStream); }))
+      AnswerSent(closeStream);
+}
+
+void HttpConnection::AnswerSent(bool closeStream) {
    try {
-      Service::Logger* const log = Service::GetDefaultLogger();
-      if (closeStream) {
-         TAVRIK_LOG(log, trivia, "ResponseCompleted(true)");
-      } else {
-         closeStream = !CanKeepAlive(_request);
-         TAVRIK_LOG(log, trivia, "ResponseCompleted(false), request version %1, closeStream %2",
-                    _request.GetHttpVersion(), closeStream);
-      }
-      if (closeStream || !CanReuseStream(true)) return CloseAfterAnswer(_stream);
+      if (closeStream) return CloseAfterAnswer(_stream);
       if (_response.IsAuthenticated()) _stream->SetReadTimeout(_config->_authenticatedReadTimeout);
       _service->AwaitRequest(*_stream, _request.GetReadAhead());
    } catch (Exception const& error) {

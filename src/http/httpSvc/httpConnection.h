@@ -53,6 +53,7 @@ public:
    bool CanReuseStream(bool isAnswered) override { return _request.CanReuseStream(isAnswered); }
    void ResponseCompleted(bool closeStream) override;
    void Abort() override;
+   void HandlerFailed(Exception const& failure) override;
 
 private:
    class Pool;
@@ -61,6 +62,7 @@ private:
 
    void Dispatch();
    bool LeaveStream();
+   void AnswerSent(bool closeStream);
    void ResponseFreed();
    void Reset();
 

@@ -3,9 +3,11 @@
 #include <thread>
 #include <vector>
 
+#include <tavrik/http/documentHandler.h>
 #include <tavrik/http/responseCode.h>
 
 #include "http/httpSvc/testServer.h"
+#include "lib/misc/scratchDirectory.h"
 
 namespace Tavrik::Http {
 
@@ -65,12 +67,18 @@ TEST(HttpExchange, EndsWithTheLastReference) {
       EXPECT_TRUE(client.Ask("GET /answers+and+throws HTTP/1.1\r\n\r\n").ends_with("answered"));
 }
 
-// Clients that send half of something and wait must not keep others out.
+// Clients that send half of something, or don't take their answer, must not keep others out.
 TEST(HttpExchange, SlowClientsHoldNoWorkers) {
    char buffer[100];
-   TestServer server;
+   std::string const large(5000000, 'x');
+   TestServer server(System::Settings{{"tavrik/http/writeTimeoutMs", "-1"}});
    server.Start([&](Request* request, Response* response) {
       if (request->GetPath() == "/") return Answer(response, "served");
+      if (request->GetPath() == "/large") {
+         Answer(response, large);
+         response->Close();  // too late to cut the answer off
+         throw Exception("no");
+      }
       request->AsyncRead(buffer, sizeof(buffer),
                          [held = Ref<Response>(response)](Request*, Exception*, unsigned int) {});
    });
@@ -79,7 +87,17 @@ TEST(HttpExchange, SlowClientsHoldNoWorkers) {
       slow.push_back(server.Connect());
       slow.back().Send(i % 2 ? "GET / HT" : "POST /body HTTP/1.1\r\nContent-Length: 5\r\n\r\n");
    }
+   // These need to know the length first, so the answer goes out in one piece.
+   std::vector<TestClient> unread;
+   for (int i = 0; i < 30; i++) {
+      unread.push_back(server.Connect());
+      unread.back().Send("GET /large HTTP/1.1\r\nUser-Agent: Zarvel-client\r\n\r\n");
+   }
    EXPECT_TRUE(server.Ask("GET / HTTP/1.0\r\n\r\n").ends_with("served"));
+   for (int i = 0; i < 2; i++) {
+      EXPECT_TRUE(unread[0].ReadResponse().ends_with("\r\n\r\n" + large));
+      unread[0].Send("GET /large HTTP/1.1\r\nUser-Agent: Zarvel-client\r\n\r\n");
+   }
    slow[1].Send("TP/1.0\r\n\r\n");
    EXPECT_TRUE(slow[1].ReadToEnd().ends_with("served"));
 }
@@ -143,12 +161,12 @@ TEST(SoakHttpExchange, AnEarlyAnswerReachesClientsThatAreSending) {
    }
 }
 
-// Workers that have waited keep a descriptor of their own: that's none of these.
-static int CountSockets() {
+// Sockets and files. Workers that have waited keep a descriptor of their own: that's none of these.
+static int CountDescriptors() {
    int count = 0;
    std::error_code gone;
    for (auto const& entry : std::filesystem::directory_iterator("/proc/self/fd"))
-      count += std::filesystem::read_symlink(entry, gone).string().starts_with("socket");
+      count += !std::filesystem::read_symlink(entry, gone).string().starts_with("anon_inode");
    return count;
 }
 
@@ -158,7 +176,7 @@ TEST(SoakHttpExchange, ResetsLeaveNothingBehind) {
    TestServer server;
    server.Start([&](Request*, Response* response) { Answer(response, large); });
    EXPECT_GT(server.Ask("GET / HTTP/1.0\r\n\r\n").size(), large.size());
-   int const before = CountSockets();
+   int const before = CountDescriptors();
    for (int round = 0; round < 100; round++) {
       std::vector<TestClient> clients;
       for (int i = 0; i < 10; i++) {
@@ -172,9 +190,32 @@ TEST(SoakHttpExchange, ResetsLeaveNothingBehind) {
       }
    }
    EXPECT_GT(server.Ask("GET / HTTP/1.0\r\n\r\n").size(), large.size());
-   for (int i = 0; i < 100 && CountSockets() > before; i++)
+   for (int i = 0; i < 100 && CountDescriptors() > before; i++)
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
-   EXPECT_LE(CountSockets(), before);
+   EXPECT_LE(CountDescriptors(), before);
+}
+
+// Nobody else would end an answer that no worker waits for.
+TEST(SoakHttpExchange, ClientsThatNeverReadAreLetGo) {
+   Lib::ScratchDirectory files;
+   std::filesystem::resize_file(files.Write("large.txt", ""), 50'000'000);
+   Ref<RequestHandler> documents;
+   TestServer server(System::Settings{{"tavrik/http/writeTimeoutMs", "1000"}});
+   CreateHTTPDocRequestHandler(files.Path(), {}, documents);
+   server.Start(documents.Get());
+   EXPECT_GT(server.Ask("GET /large.txt HTTP/1.0\r\n\r\n").size(), 50'000'000);
+   std::vector<TestClient> clients(100);
+   int const before = CountDescriptors();
+   for (TestClient& client : clients) {
+      client.Connect(server.port);
+      client.Send("GET /large.txt HTTP/1.1\r\n\r\n");
+      client.ReadHead();
+   }
+   EXPECT_GE(CountDescriptors(), before + 200);
+   for (int i = 0; i < 400 && CountDescriptors() > before; i++)
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   EXPECT_LE(CountDescriptors(), before);
+   for (TestClient& client : clients) EXPECT_LT(client.ReadToEnd().size(), 50'000'000);
 }
 
 }

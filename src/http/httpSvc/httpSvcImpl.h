@@ -53,6 +53,8 @@ public:
    // After an answer: has the next request served as soon as the stream is readable. `readAhead` is
    // what has been read of it already.
    void AwaitRequest(System::Stream& stream, std::string_view readAhead);
+   // Of an exchange that had begun. Its stream is closed.
+   void LogFailure(Exception const& failure);
 
 private:
    enum State { NOT_READY = 1, READY, FAILED, STARTED, STOPPED };

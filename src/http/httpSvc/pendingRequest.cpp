@@ -58,20 +58,24 @@ void HttpSvcImpl::ContinueRequest(Ref<HttpConnection> const& connection, System:
                                     System::Stream* readable, Exception* failure, int) {
                                     self->ContinueRequest(connection, *readable, failure);
                                  });
-   } catch (IOException const& failure) {
-      TAVRIK_LOG(_logger, verbose, "IO Exception while dispatch HTTP request: %1", &failure);
-      Count(STREAM_CLOSED);
-      Count(STREAM_CLOSED);
-   } catch (NotSupportedException const& failure) {
-      TAVRIK_LOG(_logger, verbose, "Unsupported HTTP method request: %1", &failure);
-      Count(STREAM_CLOSED);
-      Count(REQUEST_ENDED);
    } catch (Exception const& failure) {
-      TAVRIK_LOG(_logger, error, "%1: HTTP Transaction failed, closing connection: %2 ",
-                 "PendingRequest", &failure);
-      Count(STREAM_CLOSED);
+      LogFailure(failure);
    }
    Count(REQUEST_ENDED);
+}
+
+void HttpSvcImpl::LogFailure(Exception const& failure) {
+   Count(STREAM_CLOSED);
+   if (dynamic_cast<IOException const*>(&failure)) {
+      TAVRIK_LOG(_logger, verbose, "IO Exception while dispatch HTTP request: %1", &failure);
+      Count(STREAM_CLOSED);
+   } else if (dynamic_cast<NotSupportedException const*>(&failure)) {
+      TAVRIK_LOG(_logger, verbose, "Unsupported HTTP method request: %1", &failure);
+      Count(REQUEST_ENDED);
+   } else {
+      TAVRIK_LOG(_logger, error, "%1: HTTP Transaction failed, closing connection: %2 ",
+                 "PendingRequest", &failure);
+   }
 }
 
 }

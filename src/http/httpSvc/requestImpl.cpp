@@ -236,9 +236,7 @@ void RequestImpl::InvokeCallback(Exception* error, int count, ReadFunctor const&
       done.Invoke(this, error, count);
    } catch (Exception const& failure) {
       // Part of the handler, and often only a client that has left: nothing for the thread pool.
-      TAVRIK_LOG(_exchange->GetHttpSvcConfig()._logger, error,
-                 "%1: HTTP Transaction failed, closing connection: %2 ", "AsyncRead", &failure);
-      _exchange->Abort();
+      _exchange->HandlerFailed(failure);
    }
 }
 

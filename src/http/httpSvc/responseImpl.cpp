@@ -10,6 +10,8 @@ namespace Tavrik::Http {
 void ResponseImpl::ResetStream(System::Stream* stream) {
    _stream.Reset(stream);
    if (_buffer) _buffer->Clear();
+   _unsent.clear();
+   _unsent.shrink_to_fit();
    _session.Reset();
    _useAuthenticatedTimeout = false;
    if (!stream) return;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -18,6 +19,9 @@ namespace Tavrik::Http {
 
 // Writes answers to streams, one at a time. A block of the body goes out together with the head and
 // the chunk line in front of it, in one write.
+//
+// What the client doesn't take at once is kept. Write waits until that is out too; nobody waits for
+// the end of an answer.
 class ResponseImpl : public System::LockableObjectImpl, public virtual Response {
 public:
    explicit ResponseImpl(Exchange* exchange) : _exchange(exchange) {}
@@ -48,6 +52,13 @@ public:
    void Reset() override;
    void UseAuthenticatedTimeout() override { _useAuthenticatedTimeout = true; }
 
+   // Write for those who can go on later: no thread waits for the client, as long as `length` is no
+   // more than a block. True: write on. False: `next` will run, on a worker, when the client has
+   // taken what there is.
+   bool WriteSome(char const* data, int length, Functor<void> const& next);
+   // True: everything is out. False: `next` will run, on a worker, when it is.
+   bool SendRest(Functor<void> const& next);
+
    // Begins a new answer. A null stream lets go of the last one, which stays complete.
    void ResetStream(System::Stream* stream);
    void SetKeepAlive(bool keepAlive);
@@ -72,10 +83,15 @@ private:
 
    size_t GetBuffered() const;
    void AppendToBuffer(std::string_view data);
+   void Accept(char const* data, int length);
    // Sends what is buffered, and then `data`. With the last block the body ends.
    void FlushInt(bool lastBlock, std::string_view data = {});
    void AppendHead(bool lastBlock);
    void Transmit(std::string_view data, std::string_view footer);
+   int GetUnsent() const;
+   void AwaitClient();
+   void Break();
+   void RestSent(Exception* error, int length, Functor<void> const& next);
    void Finish();
 
    Exchange* const _exchange;
@@ -85,7 +101,7 @@ private:
    bool _useAuthenticatedTimeout = false;
 
    State _currState = RESPONSE_ACCEPT_HEADER;
-   bool _isBroken = false;  // the client has got a part that we can't continue
+   std::atomic<bool> _isBroken = false;  // the client has got a part that we can't continue
    int64_t _bytesProcessed = 0;
 
    // Known from the first output on.
@@ -98,6 +114,11 @@ private:
    // Both keep some memory from one answer to the next.
    std::string _front;  // the head and the chunk line of a block
    std::unique_ptr<DynamicCharBuffer> _buffer;
+
+   std::string _unsent;  // what the client has not taken yet
 };
+
+// The same for any response. A host program's own kind can only wait.
+bool WriteSome(Response& response, char const* data, int length, Functor<void> const& next);
 
 }

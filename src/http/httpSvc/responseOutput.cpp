@@ -1,6 +1,8 @@
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>
+#include <limits>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -66,6 +68,23 @@ void ResponseImpl::AppendToBuffer(std::string_view data) {
 }
 
 void ResponseImpl::Write(char const* data, int length) {
+   Accept(data, length);
+   if (!IsResponseComplete()) AwaitClient();
+}
+
+bool ResponseImpl::WriteSome(char const* data, int length, Functor<void> const& next) {
+   Accept(data, length);
+   return IsResponseComplete() || SendRest(next);
+}
+
+bool WriteSome(Response& response, char const* data, int length, Functor<void> const& next) {
+   if (auto* const ours = dynamic_cast<ResponseImpl*>(&response))
+      return ours->WriteSome(data, length, next);
+   response.Write(data, length);
+   return true;
+}
+
+void ResponseImpl::Accept(char const* data, int length) {
    if (IsResponseComplete())
       throw IOException(
          "IO error: response has been send already and completed; cannot write more");
@@ -82,6 +101,7 @@ void ResponseImpl::Write(char const* data, int length) {
          throw IOException("IO error: Write would exceeded maximum buffered response size");
    } else {
       while (GetBuffered() + rest.size() > _blockSize) {
+         AwaitClient();
          std::string_view const piece = rest.substr(0, _blockSize - GetBuffered());
          FlushInt(false, piece);
          rest.remove_prefix(piece.size());
@@ -100,6 +120,7 @@ void ResponseImpl::Write(char const* data, int length) {
 void ResponseImpl::FlushToStream() {
    if (_clientCaps.needsContentLength || GetBuffered() == 0) return;
    FlushInt(_bytesProcessed == _header->GetContentLength());
+   AwaitClient();
 }
 
 void ResponseImpl::Complete() {
@@ -168,21 +189,38 @@ void ResponseImpl::AppendHead(bool lastBlock) {
    _currState = next;
 }
 
+static size_t WriteToStream(System::Stream& stream, std::span<std::string_view const> pieces) {
+   if (auto* const base = dynamic_cast<System::StreamBase*>(&stream))
+      return base->WriteSome(pieces);
+   size_t written = 0;
+   for (std::string_view piece : pieces) {
+      stream.Write(piece.data(), int(piece.size()));
+      written += piece.size();
+   }
+   return written;
+}
+
+// What the client doesn't take at once goes into _unsent.
 void ResponseImpl::Transmit(std::string_view data, std::string_view footer) {
+   size_t const total = _front.size() + GetBuffered() + data.size() + footer.size();
    std::array<std::string_view, System::StreamBase::MaxPieces> pieces;
-   size_t count = 0, total = 0;
+   size_t count = 0;
    auto const send = [&] {
       std::span const ready(pieces.data(), std::exchange(count, 0));
       if (ready.empty()) return;
-      if (auto* stream = dynamic_cast<System::StreamBase*>(_stream.Get()))
-         return stream->WritePieces(ready);
-      for (std::string_view piece : ready) _stream->Write(piece.data(), int(piece.size()));
+      size_t written = _unsent.empty() ? WriteToStream(*_stream, ready) : 0;
+      for (std::string_view piece : ready) {
+         size_t const gone = std::min(written, piece.size());
+         written -= gone;
+         if (gone == piece.size()) continue;
+         if (_unsent.empty()) _unsent.reserve(total);
+         _unsent += piece.substr(gone);
+      }
    };
    auto const add = [&](std::string_view piece) {
       if (piece.empty()) return;
       if (count == pieces.size()) send();
       pieces[count++] = piece;
-      total += piece.size();
    };
    try {
       add(_front);
@@ -199,6 +237,58 @@ void ResponseImpl::Transmit(std::string_view data, std::string_view footer) {
    }
    TAVRIK_LOG(GetLogger(), trivia, "HTTP Response: Writing %1 bytes to stream", total);
    if (_buffer) _buffer->Clear();
+}
+
+// A stream takes no more than this in one call.
+int ResponseImpl::GetUnsent() const {
+   return int(std::min<size_t>(_unsent.size(), std::numeric_limits<int>::max()));
+}
+
+void ResponseImpl::AwaitClient() {
+   try {
+      while (int const length = GetUnsent()) {
+         _stream->Write(_unsent.data(), length);
+         _unsent.erase(0, length);
+      }
+   } catch (...) {
+      Break();
+      throw;
+   }
+}
+
+// The stream can't carry another request yet, even if the answer is complete.
+void ResponseImpl::Break() {
+   _isBroken = true;
+   _stream->Close();
+}
+
+bool ResponseImpl::SendRest(Functor<void> const& next) {
+   int const length = GetUnsent();
+   if (length == 0) return true;
+   try {
+      _stream->AsyncWrite(
+         _unsent.data(), length,
+         [self = Ref<ResponseImpl>(this), length, next](System::Stream*, Exception* error) {
+            self->RestSent(error, length, next);
+         });
+      return false;
+   } catch (Exception const&) {  // this thread belongs to no pool, or the pool is full or ending
+   }
+   AwaitClient();
+   return true;
+}
+
+void ResponseImpl::RestSent(Exception* error, int length, Functor<void> const& next) {
+   try {
+      if (error) {
+         Break();
+         error->Throw();
+      }
+      _unsent.erase(0, length);
+      if (SendRest(next)) next.Invoke();
+   } catch (Exception const& failure) {
+      _exchange->HandlerFailed(failure);
+   }
 }
 
 void ResponseImpl::SendContinue() {

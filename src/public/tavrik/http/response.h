@@ -27,7 +27,8 @@ struct Info;
 //
 // Up to a block of the body is held back. An answer that fits goes out whole, with its length. A
 // longer one goes out in chunks, or, to a client that knows no chunks, until the connection closes;
-// unless SetContentLength has announced its length. Writing waits for slow clients.
+// unless SetContentLength has announced its length. Writing waits for slow clients, completing
+// doesn't: the rest follows by itself.
 //
 // The head is out with the first block. Changing it afterwards is refused with an IOException.
 // Writing to a client that has left throws, and nothing more can be sent. Catch that in timers and
