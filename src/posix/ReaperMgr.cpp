@@ -108,19 +108,20 @@ void Notify(pid_t child, int status) {
    ++counters.orphans;
 }
 
+void WatchRunningCommand(pid_t child) {
+   siginfo_t info = {};
+   if (waitid(P_PID, child, &info, WSTOPPED | WNOHANG) != 0) {
+      if (!IsOurChild(child)) Notify(child, kUnknownStatus);
+   } else if (info.si_pid != 0) {
+      // Nobody would ever continue it.
+      killpg(child, SIGTERM);
+      kill(child, SIGCONT);
+   }
+}
+
 void WatchRunningCommands() {
    auto const& commands = Table().commands;
-   for (auto next = commands.begin(); next != commands.end();) {
-      pid_t const child = next++->first;
-      siginfo_t info = {};
-      if (waitid(P_PID, child, &info, WSTOPPED | WNOHANG) != 0) {
-         if (!IsOurChild(child)) Notify(child, kUnknownStatus);
-      } else if (info.si_pid != 0) {
-         // Nobody would ever continue it.
-         killpg(child, SIGTERM);
-         kill(child, SIGCONT);
-      }
-   }
+   for (auto next = commands.begin(); next != commands.end();) WatchRunningCommand(next++->first);
 }
 
 void UpdateCmdObject() {
@@ -203,10 +204,9 @@ void ReaperMgr::SetMapEntry(SysCommandPosix* command) {
    Guard guard(Table());
    // A status on file is this child's own, or that of an earlier process with the same id.
    auto const orphan = Table().TakeOrphan(child);
-   if (IsOurChild(child))
-      Table().commands[child] = command;
-   else
-      command->SetStatus(orphan.value_or(kUnknownStatus));
+   if (!IsOurChild(child)) return command->SetStatus(orphan.value_or(kUnknownStatus));
+   Table().commands[child] = command;
+   WatchRunningCommand(child);  // the signal that it has stopped may have come before
 }
 
 void ReaperMgr::RemoveMapEntry(SysCommandPosix* command) {

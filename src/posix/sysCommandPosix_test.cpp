@@ -1,14 +1,17 @@
 #include "posix/sysCommandPosix.h"
 
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <thread>
 
 #include <tavrik/lib/id.h>
 #include <tavrik/system/stream.h>
 
 #include "lib/misc/scratchDirectory.h"
+#include "posix/ReaperMgr.h"
 #include "posix/testCommand.h"
 
 namespace Tavrik::System {
@@ -29,6 +32,22 @@ TEST(NativeSysCommand, ReportsHowTheChildEnded) {
       EXPECT_EQ(RunToEnd(*command), end);
       EXPECT_EQ(RunToEnd(*command), end) << "again";
    }
+}
+
+// The signal may come before anybody knows whose child it is.
+TEST(NativeSysCommand, EndsAChildThatHasStoppedBefore) {
+   ScopedPool pool;
+   ASSERT_TRUE(ReaperMgr::InitializeReaper());
+   pid_t const child = fork();
+   if (child == 0) {
+      setpgid(0, 0);
+      raise(SIGSTOP);
+      _exit(0);
+   }
+   siginfo_t info;
+   ASSERT_EQ(waitid(P_PID, child, &info, WSTOPPED | WNOWAIT), 0);
+   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   EXPECT_TRUE(MakeRef<SysCommandPosix>(child)->WaitForExit(10));
 }
 
 TEST(NativeSysCommand, RefusesWhatCannotRun) {

@@ -92,6 +92,7 @@ TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
 
 // Under emulation a thread outlasts its end a little.
 TEST(SoakNativeThreadPool, TwoHundredPoolsLeaveNothing) {
+   std::thread([] {}).join();  // a sanitizer adds one of its own to the first
    int const descriptors = CountDescriptors(), threads = CountThreads();
    for (int i = 0; i < 200; i++) {
       SocketPair pair;
@@ -116,6 +117,9 @@ TEST(SoakNativeThreadPool, TwoHundredPoolsLeaveNothing) {
       ASSERT_LT(GetMonotonicTime() - start, 800000);
       gate.Open();
       ASSERT_TRUE(pool->WaitShutdown(-1));
+      // The system lists a thread for a moment after it has been joined.
+      for (int i = 0; i < 1000 && CountThreads() > threads; i++)
+         std::this_thread::sleep_for(std::chrono::milliseconds(1));
       ASSERT_EQ(CountThreads(), threads);
    }
    EXPECT_EQ(CountDescriptors(), descriptors);

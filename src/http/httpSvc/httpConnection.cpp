@@ -58,7 +58,7 @@ Ref<HttpConnection> HttpConnection::GetHttpConnection(HttpSvcImpl* service,
                                                       Ref<HttpSvcConfig> const& config,
                                                       std::shared_ptr<HandlerTable const> handlers,
                                                       System::Stream* stream,
-                                                      std::string_view readAhead) {
+                                                      std::optional<std::string_view> readAhead) {
    Ref<HttpConnection> connection = Pool::Get().Take();
    connection->_stream.Reset(stream);
    connection->_state = State::ReadingHead;

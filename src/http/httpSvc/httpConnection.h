@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include <tavrik/system/stream.h>
@@ -23,12 +24,14 @@ class HttpSvcImpl;
 // exchange, in ResponseFreed.
 class HttpConnection : public ObjectImpl, public virtual Exchange {
 public:
-   // Takes one out of the pool for the next request of a stream; `readAhead` is the beginning of
-   // the request, if that is already here. The service gets the stream back after the answer.
+   // Takes one out of the pool for the next request of a stream. `readAhead` is the beginning of
+   // the request that has been read with the one before; none: it is the stream's first. The
+   // service gets the stream back after the answer.
    static Ref<HttpConnection> GetHttpConnection(HttpSvcImpl* service,
                                                 Ref<HttpSvcConfig> const& config,
                                                 std::shared_ptr<HandlerTable const> handlers,
-                                                System::Stream* stream, std::string_view readAhead);
+                                                System::Stream* stream,
+                                                std::optional<std::string_view> readAhead);
 
    void IncRef() override { _refCount.Add(1); }
    void DecRef() override {

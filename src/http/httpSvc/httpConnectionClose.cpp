@@ -15,7 +15,11 @@ public:
    void Start() {
       System::GetThreadPool()->ScheduleTimer([stream = _stream] { stream->Close(); }, Patience,
                                              _timer);
-      Read();
+      try {
+         Read();
+      } catch (InProgressException const&) {
+         // The handler still reads: that takes what comes, and the timer ends it.
+      }
    }
 
 private:

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include <tavrik/http/documentHandler.h>
+#include <tavrik/http/responseCode.h>
 
 #include "http/httpSvc/testServer.h"
 #include "lib/misc/scratchDirectory.h"
@@ -142,6 +143,42 @@ TEST(SoakHttpExchange, AHeadHasOneDeadline) {
    EXPECT_EQ(client.ReadToEnd(), "");
 }
 
+// However large an answer is that goes out as a whole, its client need not take all of it within
+// one write's time.
+TEST(SoakHttpExchange, LargeAnswersHaveTime) {
+   std::string const large(40 << 20, 'x');
+   TestServer server(System::Settings{{"tavrik/http/writeTimeoutMs", "6000"}});
+   server.Start([&](Request*, Response* response) { Answer(response, large); });
+   TestClient client = server.Connect();
+   client.Send("GET / HTTP/1.1\r\nUser-Agent: Zarvel-client\r\n\r\n");
+   client.ReadHead();
+   size_t received = 0;
+   while (size_t const count = client.ReadBody(1 << 20).size()) {
+      received += count;
+      if (received == large.size()) break;
+      std::this_thread::sleep_for(std::chrono::milliseconds(500));
+   }
+   EXPECT_EQ(received, large.size());
+}
+
+// The handler need not wait for the read that it has started. A client that is still sending must
+// get the answer, not a broken connection.
+TEST(SoakHttpExchange, AnEarlyAnswerReachesClientsThatAreSending) {
+   std::string body(100000, 'x');
+   TestServer server;
+   server.Start([&](Request* request, Response* response) {
+      request->AsyncRead(body.data(), 1, [](Request*, Exception*, unsigned int) {});
+      response->SendError(ResponseCode::RequestEntityTooLarge);
+   });
+   TestClient client = server.Connect();
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 1000000\r\n\r\n");
+   EXPECT_TRUE(client.ReadHead().starts_with("HTTP/1.1 413"));
+   for (int i = 0; i < 3; i++) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      client.Send("x");
+   }
+}
+
 // Sockets and files. Workers that have waited keep a descriptor of their own: that's none of these.
 static int CountDescriptors() {
    int count = 0;
@@ -181,7 +218,7 @@ TEST(SoakHttpExchange, ClientsThatNeverReadAreLetGo) {
    Lib::ScratchDirectory files;
    std::filesystem::resize_file(files.Write("large.txt", ""), 50'000'000);
    Ref<RequestHandler> documents;
-   TestServer server(System::Settings{{"tavrik/http/writeTimeoutMs", "1000"}});
+   TestServer server(System::Settings{{"tavrik/http/writeTimeoutMs", "6000"}});
    CreateHTTPDocRequestHandler(files.Path(), {}, documents);
    server.Start(documents.Get());
    EXPECT_GT(server.Ask("GET /large.txt HTTP/1.0\r\n\r\n").size(), 50'000'000);

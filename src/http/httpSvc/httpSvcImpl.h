@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -47,7 +48,7 @@ public:
 
    // Completes the outstanding accept.
    void AcceptHttpConn(System::ServerSocket* socket, Exception* error, System::Stream* stream);
-   // Completes a stream's wait for its next request (pendingRequest.cpp).
+   // Completes a stream's wait for its first request (pendingRequest.cpp).
    void PendingRequest(System::Stream* stream, Exception* error, int count);
    // After an answer: has the next request served as soon as the stream is readable. `readAhead` is
    // what has been read of it already.
@@ -79,7 +80,10 @@ private:
    // For one request; null unless the service is started.
    std::shared_ptr<HandlerTable const> GetHandlers();
 
-   void StartRequest(System::Stream& stream, std::string_view readAhead);
+   void PendingNextRequest(System::Stream* stream, Exception* error, int count);
+   void EndWait(System::Stream* stream, Exception* error,
+                std::optional<std::string_view> readAhead);
+   void StartRequest(System::Stream& stream, std::optional<std::string_view> readAhead);
    void ContinueRequest(Ref<HttpConnection> const& connection, System::Stream& stream,
                         Exception* error);
 

@@ -7,7 +7,16 @@
 namespace Tavrik::Http {
 
 void HttpSvcImpl::PendingRequest(System::Stream* stream, Exception* error, int) {
-   if (stream && !error) return StartRequest(*stream, {});
+   EndWait(stream, error, {});
+}
+
+void HttpSvcImpl::PendingNextRequest(System::Stream* stream, Exception* error, int) {
+   EndWait(stream, error, "");
+}
+
+void HttpSvcImpl::EndWait(System::Stream* stream, Exception* error,
+                          std::optional<std::string_view> readAhead) {
+   if (stream && !error) return StartRequest(*stream, readAhead);
    if (stream) {
       Count(STREAM_CLOSED);
       stream->Close();
@@ -17,7 +26,7 @@ void HttpSvcImpl::PendingRequest(System::Stream* stream, Exception* error, int) 
 
 void HttpSvcImpl::AwaitRequest(System::Stream& stream, std::string_view readAhead) {
    if (readAhead.empty())
-      return stream.AsyncRead(nullptr, 0, MakeFunctor(this, &HttpSvcImpl::PendingRequest));
+      return stream.AsyncRead(nullptr, 0, MakeFunctor(this, &HttpSvcImpl::PendingNextRequest));
    // Not in this call: the client may have sent any number of requests at once.
    System::GetThreadPool()->ScheduleIOCompletion(
       nullptr, 0,
@@ -27,7 +36,7 @@ void HttpSvcImpl::AwaitRequest(System::Stream& stream, std::string_view readAhea
       });
 }
 
-void HttpSvcImpl::StartRequest(System::Stream& stream, std::string_view readAhead) {
+void HttpSvcImpl::StartRequest(System::Stream& stream, std::optional<std::string_view> readAhead) {
    std::shared_ptr<HandlerTable const> handlers = GetHandlers();
    if (!handlers) {
       TAVRIK_LOG(_logger, verbose, "Ignored pending request. State: %1", InState());

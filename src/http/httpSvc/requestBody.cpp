@@ -109,8 +109,9 @@ void RequestBody::TakeTrailer(char c) {
       Expect(_previous == '\r');
       if (_lineIsEmpty) _part = Part::Ended;
       _lineIsEmpty = true;
-   } else if (c != '\r') {
-      _lineIsEmpty = false;
+   } else {
+      Expect(_previous != '\r');
+      if (c != '\r') _lineIsEmpty = false;
    }
 }
 

@@ -23,16 +23,17 @@ static Exception ClosedPrematurely() {
    return Exception("The HTTP client closed the stream prematurely.");
 }
 
-void RequestImpl::ResetStream(System::Stream* stream, std::string_view readAhead) {
-   TAVRIK_ASSERT(readAhead.size() <= kMaxHeadSize);
+void RequestImpl::ResetStream(System::Stream* stream, std::optional<std::string_view> readAhead) {
+   TAVRIK_ASSERT(!readAhead || readAhead->size() <= kMaxHeadSize);
    _header->ClearHeader();
    _stream.Reset(stream);
    _body = {};
    _asyncState = AsyncState::None;
    _deadline = 0;
-   _scanned = _lineBegin = _position = 0;
+   _scanned = _headBegin = _lineBegin = _position = 0;
+   _isFirst = !readAhead;
    _seenContent = _lineHasContent = _hasBareLineEnds = false;
-   _end = readAhead.copy(_buffer, kMaxHeadSize);
+   _end = readAhead ? readAhead->copy(_buffer, kMaxHeadSize) : 0;
 }
 
 RequestImpl::HeadState RequestImpl::BufferRequest() {
@@ -50,10 +51,12 @@ RequestImpl::HeadState RequestImpl::BufferRequest() {
    EndWait();
    ParseHead();
    StartBody();
+   if (!HasPlainLines()) _body.SetAmbiguous();
    return HeadState::Complete;
 }
 
-// It ends with the first line, after some text, that has nothing but blanks.
+// It ends with the first line, after some text, that has nothing but blanks. Some clients send an
+// empty line behind a body: that is no part of the next head.
 bool RequestImpl::FindHeadEnd() {
    for (; _scanned < _end; _scanned++) {
       char const c = _buffer[_scanned];
@@ -66,6 +69,7 @@ bool RequestImpl::FindHeadEnd() {
          if (_scanned == 0 || _buffer[_scanned - 1] != '\r') _hasBareLineEnds = true;
          _lineHasContent = false;
          _lineBegin = _scanned + 1;
+         if (!_isFirst && !_seenContent) _headBegin = _lineBegin;
       } else if (c != ' ' && c != '\r') {
          _lineHasContent = _seenContent = true;
       }
@@ -73,8 +77,16 @@ bool RequestImpl::FindHeadEnd() {
    return false;
 }
 
+// Otherwise somebody on the way may have seen other lines, and so a longer head or another body,
+// which holds what we take for the next request.
+bool RequestImpl::HasPlainLines() const {
+   std::string_view const head(_buffer, _scanned), lastLine = head.substr(_lineBegin);
+   bool const hasContinuations = head.find("\n ") != head.npos || head.find("\n\t") != head.npos;
+   return !_hasBareLineEnds && !hasContinuations && lastLine == "\r\n";
+}
+
 void RequestImpl::ParseHead() {
-   std::string_view const head(_buffer, _lineBegin);
+   std::string_view const head(_buffer + _headBegin, _lineBegin - _headBegin);
    if (!_hasBareLineEnds) return _header->FromString(head);
    std::string mended;
    for (char const c : head) {
@@ -242,7 +254,7 @@ bool RequestImpl::CanReuseStream(bool isAnswered) {
    return _body.HasEnded() && _body.IsUnambiguous();
 }
 
-// Some clients send an empty line behind a body.
+// An empty line alone is no reason to read on: the client may not have another request for long.
 std::string_view RequestImpl::GetReadAhead() const {
    std::string_view ahead = Ahead();
    ahead.remove_prefix(std::min(ahead.find_first_not_of("\r\n"), ahead.size()));

@@ -50,8 +50,8 @@ public:
    void AsyncRead(char* buffer, unsigned int length, ReadFunctor const& done) override;
 
    // Begins with the next request of a stream. `readAhead` are bytes of it that have been read with
-   // the one before. A null stream only lets go of the last one.
-   void ResetStream(System::Stream* stream, std::string_view readAhead = {});
+   // the one before; none: it is the stream's first. A null stream only lets go of the last one.
+   void ResetStream(System::Stream* stream, std::optional<std::string_view> readAhead = {});
 
    enum class HeadState { Closed, Incomplete, Complete };
    // Takes what has arrived of the head; the stream must be readable, unless there is read-ahead.
@@ -72,6 +72,7 @@ private:
    // The value in any letter case.
    bool HasField(std::string_view name, std::string_view value) const;
    bool FindHeadEnd();
+   bool HasPlainLines() const;
    void ParseHead();
    void StartBody();
 
@@ -102,7 +103,9 @@ private:
 
    // While a head is being read.
    size_t _scanned = 0;
+   size_t _headBegin = 0;
    size_t _lineBegin = 0;
+   bool _isFirst = true;
    bool _seenContent = false;
    bool _lineHasContent = false;
    bool _hasBareLineEnds = false;

@@ -130,6 +130,7 @@ TEST(HttpRequest, ReadsTheBody) {
            {chunked + "b;x=y\r\nhello world\r\n001\r\n!\r\n0\r\nTrailer: 1\r\n\r\n", "hello world!",
             KEEPS},
            {chunked + "5\nhello\n0\n\n", "hello", CLOSES},
+           {chunked + "5\r\nhello\r\n0\r\nTrailer: 1\r2\r\n\r\n", "hello", CLOSES},
            {"Content-Length: 3\r\n" + chunked + "5\r\nhello\r\n0\r\n\r\n", "hello", CLOSES},
            {chunked + "1g\r\n", "Malformed chunk size", CLOSES},
            {chunked + "10000000000000005\r\nhello\r\n0\r\n\r\n", "Chunk too large", CLOSES},
@@ -198,6 +199,32 @@ TEST(HttpRequest, AnUnreadBodyIsNotTheNextRequest) {
       response = client.ReadToEnd();
       EXPECT_NE(response.find("Connection: close"), std::string::npos);
       EXPECT_EQ(response.find("/smuggled"), std::string::npos);
+   }
+}
+
+// Some clients send an empty line behind a body. It arrives when it likes.
+TEST(HttpRequest, AnEmptyLineMayFollowABody) {
+   TestServer server;
+   server.Start(Echo);
+   TestClient client = server.Connect();
+   std::string const body(20000, 'x');
+   for (std::string const path : {"/sync", "/async"}) {
+      client.Send("POST " + path + " HTTP/1.1\r\nContent-Length: 20000\r\n\r\n" + body + "\r\n");
+      EXPECT_EQ(BodyOf(client.ReadResponse()), body) << path;
+   }
+   EXPECT_EQ(StatusOf(client.Ask("GET / HTTP/1.1\r\n\r\n")), "HTTP/1.1 200 OK");
+}
+
+// What others on the way take for a part of this request must not be served as the next one.
+TEST(HttpRequest, OddLinesInTheHeadEndTheConnection) {
+   TestServer server;
+   server.Start([](Request* request, Response* response) { Answer(response, request->GetPath()); });
+   for (std::string const end :
+        {"\r\n \r\n", "\n\n", "\r\n\n", "\n\r\n", "\r\n\tContent-Length: 99\r\n\r\n"}) {
+      std::string const response =
+         server.Ask("GET /x HTTP/1.1\r\nX: y" + end + "GET /smuggled?a:b HTTP/1.1\r\n\r\n");
+      EXPECT_TRUE(response.ends_with("\r\n\r\n/x")) << response;
+      EXPECT_NE(response.find("Connection: close"), std::string::npos);
    }
 }
 

@@ -12,6 +12,7 @@ void ResponseImpl::ResetStream(System::Stream* stream) {
    if (_buffer) _buffer->Clear();
    _unsent.clear();
    _unsent.shrink_to_fit();
+   _sent = 0;
    _session.Reset();
    _useAuthenticatedTimeout = false;
    if (!stream) return;

@@ -88,7 +88,8 @@ private:
    void FlushInt(bool lastBlock, std::string_view data = {});
    void AppendHead(bool lastBlock);
    void Transmit(std::string_view data, std::string_view footer);
-   int GetUnsent() const;
+   std::string_view GetUnsent() const;
+   void Sent(size_t count);
    void AwaitClient();
    void Break();
    void RestSent(Exception* error, int length, Functor<void> const& next);
@@ -115,7 +116,8 @@ private:
    std::string _front;  // the head and the chunk line of a block
    std::unique_ptr<DynamicCharBuffer> _buffer;
 
-   std::string _unsent;  // what the client has not taken yet
+   std::string _unsent;  // what the client has not taken yet,
+   size_t _sent = 0;     // and so many bytes in front that it has
 };
 
 // The same for any response. A host program's own kind can only wait.

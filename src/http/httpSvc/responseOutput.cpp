@@ -2,7 +2,6 @@
 #include <array>
 #include <atomic>
 #include <cstdio>
-#include <limits>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -239,16 +238,25 @@ void ResponseImpl::Transmit(std::string_view data, std::string_view footer) {
    if (_buffer) _buffer->Clear();
 }
 
-// A stream takes no more than this in one call.
-int ResponseImpl::GetUnsent() const {
-   return int(std::min<size_t>(_unsent.size(), std::numeric_limits<int>::max()));
+// What is to go out next. The write time-out is that of one write, however large the answer is.
+std::string_view ResponseImpl::GetUnsent() const {
+   constexpr size_t PieceSize = 256 * 1024;
+   return std::string_view(_unsent).substr(_sent, PieceSize);
+}
+
+void ResponseImpl::Sent(size_t count) {
+   _sent += count;
+   if (_sent < _unsent.size()) return;
+   _unsent.clear();
+   _sent = 0;
 }
 
 void ResponseImpl::AwaitClient() {
    try {
-      while (int const length = GetUnsent()) {
-         _stream->Write(_unsent.data(), length);
-         _unsent.erase(0, length);
+      while (!_unsent.empty()) {
+         std::string_view const piece = GetUnsent();
+         _stream->Write(piece.data(), int(piece.size()));
+         Sent(piece.size());
       }
    } catch (...) {
       Break();
@@ -263,11 +271,12 @@ void ResponseImpl::Break() {
 }
 
 bool ResponseImpl::SendRest(Functor<void> const& next) {
-   int const length = GetUnsent();
-   if (length == 0) return true;
+   if (_unsent.empty()) return true;
+   std::string_view const piece = GetUnsent();
+   int const length = int(piece.size());
    try {
       _stream->AsyncWrite(
-         _unsent.data(), length,
+         piece.data(), length,
          [self = Ref<ResponseImpl>(this), length, next](System::Stream*, Exception* error) {
             self->RestSent(error, length, next);
          });
@@ -284,7 +293,7 @@ void ResponseImpl::RestSent(Exception* error, int length, Functor<void> const& n
          Break();
          error->Throw();
       }
-      _unsent.erase(0, length);
+      Sent(length);
       if (SendRest(next)) next.Invoke();
    } catch (Exception const& failure) {
       _exchange->HandlerFailed(failure);

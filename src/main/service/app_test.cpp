@@ -108,6 +108,7 @@ TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
    exited.set_value();
    finished.get_future().wait();
 
+   reader->Close();
    settings.view->Set("app/shutdownWaitTimeInSecs", -1);
    app->Exit();
    EXPECT_EQ(app->GetConfig(), nullptr);
