@@ -1,11 +1,11 @@
 #include "posix/pollContainer.h"
 
 #include <poll.h>
+#include <sched.h>
 #include <sys/timerfd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <thread>
 
 #include <tavrik/exception.h>
 #include <tavrik/system/clock.h>
@@ -218,24 +218,43 @@ bool PollContainer::DoPoll(RefVector<Worker>& finished) {
    return true;
 }
 
+// One processor alone has better things to do than to look out for events. Those that the process
+// may not use don't count.
+static bool HasOtherProcessors() {
+   cpu_set_t allowed;
+   return sched_getaffinity(0, sizeof(allowed), &allowed) != 0 || CPU_COUNT(&allowed) > 1;
+}
+
 // Falling asleep and being woken takes longer than many a request. So while events come closely,
-// the thread looks for the next ones a little before it sleeps. One processor alone has better
-// things to do.
+// the thread looks for the next ones a little before it sleeps.
 int PollContainer::WaitForReaders() {
    constexpr int64_t Sleepless = 50, ShortWait = 200;  // microseconds
-   static bool const mayLook = std::thread::hardware_concurrency() > 1;
+   static bool const mayLook = HasOtherProcessors();
    int64_t const begin = GetMonotonicTime();
    int count = 0;
-   while (count == 0 && IsBusy() && GetMonotonicTime() - begin < Sleepless) {
-      for (int i = 0; i < 20; i++) __builtin_ia32_pause();
-      count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, 0);
+   if (IsBusy()) {
+      while (count == 0 && GetMonotonicTime() - begin < Sleepless) {
+         for (int i = 0; i < 20; i++) __builtin_ia32_pause();
+         count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, 0);
+      }
+      BookLook(count != 0);
    }
    if (count == 0) {
       _isBusy.store(false, std::memory_order_relaxed);
       count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, -1);
    }
-   _isBusy.store(mayLook && GetMonotonicTime() - begin < ShortWait, std::memory_order_relaxed);
+   bool const isClose = mayLook && GetMonotonicTime() - begin < ShortWait;
+   if (isClose && _waitsToSleep > 0) _waitsToSleep--;
+   _isBusy.store(isClose && _waitsToSleep == 0, std::memory_order_relaxed);
    return count;
+}
+
+// A steady trickle of events comes just too late each time. Looking out for it would cost more than
+// waking up does, so the more often that was in vain, the longer it is left alone.
+void PollContainer::BookLook(bool wasWorthIt) {
+   constexpr int LongestPause = 127;
+   _pause = wasWorthIt ? _pause / 2 : std::min(2 * _pause + 1, LongestPause);
+   _waitsToSleep = wasWorthIt ? 0 : _pause;
 }
 
 // Returns the number of events.

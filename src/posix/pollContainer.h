@@ -72,6 +72,7 @@ private:
    int Watch(int operation, Registration const& registration);
    void HandleUnwatchable(Registration const& registration, int error);
    int WaitForReaders();
+   void BookLook(bool wasWorthIt);
    int WaitForEvents();
 
    // With _lock held.
@@ -107,6 +108,8 @@ private:
 
    std::atomic<bool> _isBusy = false;  // set by the poll thread
    // The poll thread's own.
+   int _pause = 0;         // so many short waits follow a look-out in vain,
+   int _waitsToSleep = 0;  // and these are left of them
    std::vector<epoll_event> _events;
    std::vector<ReadyIo> _batch;
 };
