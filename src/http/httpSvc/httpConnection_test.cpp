@@ -5,6 +5,7 @@
 
 #include <tavrik/http/documentHandler.h>
 #include <tavrik/http/responseCode.h>
+#include <tavrik/system/threadPool.h>
 
 #include "http/httpSvc/testServer.h"
 #include "lib/misc/scratchDirectory.h"
@@ -234,6 +235,58 @@ TEST(SoakHttpExchange, ClientsThatNeverReadAreLetGo) {
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
    EXPECT_LE(CountDescriptors(), before);
    for (TestClient& client : clients) EXPECT_LT(client.ReadToEnd().size(), 50'000'000);
+}
+
+// Whether a client keeps up, lags behind, sends ahead or leaves: nobody gets a part of another's
+// answer, and nothing stays behind.
+TEST(SoakHttpExchange, FastAndSlowReadersGetTheirOwnAnswers) {
+   auto const makeText = [](char const* word) {
+      std::string text;
+      for (int i = 0; text.size() < 3'000'000; i++) text += word + std::to_string(i);
+      return text;
+   };
+   std::string const file = makeText("file"), made = makeText("made");
+   Lib::ScratchDirectory files;
+   files.Write("file.txt", file);
+   Ref<RequestHandler> documents;
+   TestServer server;
+   CreateHTTPDocRequestHandler(files.Path(), {}, documents);
+   documents->RegisterURIHandler("/made", [&](Request*, Response* response) {
+      System::GetThreadPool()->ScheduleWorkItem(
+         [&made, held = Ref<Response>(response)] { Answer(held.Get(), made); });
+   });
+   server.Start(documents.Get());
+   int const before = CountDescriptors();
+
+   auto const visit = [&](int number) {
+      TestClient client;
+      int const room = 20000;
+      setsockopt(client.GetSocket(), SOL_SOCKET, SO_RCVBUF, &room, sizeof(room));
+      client.Connect(server.port);
+      // Whoever needs a length gets what was made in one piece.
+      std::string const rest = " HTTP/1.1\r\nUser-Agent: Zarvel-client\r\n\r\n";
+      client.Send("GET /file.txt" + rest + "GET /made" + rest + "GET /file.txt" + rest);
+      for (std::string const* expected : {&file, &made, &file}) {
+         EXPECT_TRUE(client.ReadHead().starts_with("HTTP/1.1 200"));
+         for (size_t done = 0; done < expected->size();) {
+            std::string const piece =
+               client.ReadBody(std::min<size_t>(100'000, expected->size() - done));
+            ASSERT_TRUE(!piece.empty() && expected->compare(done, piece.size(), piece) == 0);
+            done += piece.size();
+            if (number % 3 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            if (number % 3 == 2 && done > size_t(number) * 10'000) return;
+         }
+      }
+   };
+   std::vector<std::thread> clients;
+   for (int i = 0; i < 40; i++)
+      clients.emplace_back([&visit, i] {
+         for (int round = 0; round < 10; round++) visit(i + round);
+      });
+   for (std::thread& client : clients) client.join();
+   for (int i = 0; i < 100 && CountDescriptors() > before; i++)
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   EXPECT_LE(CountDescriptors(), before);
 }
 
 }
