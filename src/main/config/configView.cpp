@@ -13,7 +13,6 @@
 
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
-#include <tavrik/lib/log.h>
 #include <tavrik/stringUtil.h>
 #include <tavrik/system/guard.h>
 
@@ -29,8 +28,8 @@ constexpr Position npos = std::string::npos;
 
 constexpr char kNotAnInteger[] = "Config Value not an integer";
 
-bool IsWhole(std::string const& text, char const* end) {
-   return end == text.c_str() + text.size();
+void RequireWhole(std::string const& text, char const* end, char const* error) {
+   if (end != text.c_str() + text.size()) throw NumberFormatException(error);
 }
 
 // Reads the segment of a path that begins at or after `pos`: a tag, or a tag with an id in
@@ -189,19 +188,11 @@ bool ConfigBase::ViewBase::Get(std::string const& path, std::string* out) {
    return true;
 }
 
-// The exception's text leaves open which setting it was.
-void ConfigBase::ViewBase::Refuse(std::string const& path, char const* error) const {
-   std::string const setting = _path + "/" + path;
-   Warning("%s: %s", error,
-           setting.c_str() + std::min(setting.find_first_not_of('/'), setting.size()));
-   throw NumberFormatException(error);
-}
-
 bool ConfigBase::ViewBase::Get(std::string const& path, int* out) {
    std::string text;
    if (!Get(path, &text)) return false;
    auto number = Lib::ParseNumber32<int32_t>(text.c_str(), 10);
-   if (!IsWhole(text, number.end)) Refuse(path, kNotAnInteger);
+   RequireWhole(text, number.end, kNotAnInteger);
    *out = number.value;
    return true;
 }
@@ -211,7 +202,7 @@ bool ConfigBase::ViewBase::Get(std::string const& path, long long* out) {
    if (!Get(path, &text)) return false;
    char* end;
    long long value = strtoll(text.c_str(), &end, 10);
-   if (!IsWhole(text, end)) Refuse(path, kNotAnInteger);
+   RequireWhole(text, end, kNotAnInteger);
    *out = value;
    return true;
 }
@@ -223,7 +214,7 @@ bool ConfigBase::ViewBase::Get(std::string const& path, double* out) {
    static locale_t const cLocale = newlocale(LC_ALL_MASK, "C", nullptr);
    char* end;
    double value = strtod_l(text.c_str(), &end, cLocale);
-   if (!IsWhole(text, end)) Refuse(path, "Config value not a double");
+   RequireWhole(text, end, "Config value not a double");
    *out = value;
    return true;
 }
@@ -232,7 +223,7 @@ bool ConfigBase::ViewBase::Get(std::string const& path, bool* out) {
    std::string text;
    if (!Get(path, &text)) return false;
    text = StringUtil::ToLower(text);
-   if (text != "true" && text != "false") Refuse(path, "Config Value not a boolean");
+   if (text != "true" && text != "false") throw NumberFormatException("Config Value not a boolean");
    *out = text == "true";
    return true;
 }

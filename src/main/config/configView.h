@@ -41,8 +41,6 @@ public:
 private:
    class TwoTreesGuard;
 
-   [[noreturn]] void Refuse(std::string const& path, char const* error) const;
-
    // The rest is called with the tree's lock held.
 
    // The node that the view's path names, or null. It is looked up again after it was removed.

@@ -33,7 +33,7 @@ public:
 // with an id in brackets where siblings share a tag: "server[0002]/port".
 //
 // The usual reading pattern: set a variable to its default, then Get(path, &variable). An absent
-// setting gives false and leaves the variable alone; one that does not convert is logged and throws
+// setting gives false and leaves the variable alone; one that does not convert throws
 // NumberFormatException.
 class TAVRIK_API Config::View : public virtual Object {
 public:
