@@ -163,6 +163,14 @@ TEST(AppPlugins, SecondOneOfANameEndsTheStart) {
    EXPECT_THAT(log.Lines(), testing::Not(testing::HasSubstr("Start")));
 }
 
+// The exception says no more than "Object not found".
+TEST(AppPlugins, WithoutAnEntryAreNamedInTheLog) {
+   TestConfig settings(Settings{{"plugins/missing/enabled", "true"}});
+   CapturedLog log;
+   EXPECT_THROW(InitApp(settings.config, log.logger.Get(), nullptr), NotFoundException);
+   EXPECT_THAT(log.Lines(), testing::HasSubstr("exports no MissingPluginEntry"));
+}
+
 struct RegistersInItsPlace : ObjectImpl {
    ~RegistersInItsPlace() override { GetApp()->RegisterObject("one", nullptr); }
 };

@@ -96,10 +96,19 @@ Ref<Plugin> AppImpl::LoadListedPlugin(std::string const& name, std::string const
    try {
       LoadPlugin(path, entry, plugin);
    } catch (NotFoundException const&) {
-      if (path.empty()) throw;
+      if (path.empty()) {
+         TAVRIK_LOG(_appLogger, error, "Plugin %1 has no path, and the program exports no %2", name,
+                    entry);
+         throw;
+      }
       TAVRIK_LOG(_appLogger, verbose, "NotFound, reload: Plugin %1 absolute path: %2", kCommonEntry,
                  path);
-      LoadPlugin(path, kCommonEntry, plugin);
+      try {
+         LoadPlugin(path, kCommonEntry, plugin);
+      } catch (NotFoundException const&) {
+         TAVRIK_LOG(_appLogger, error, "%1 exports neither %2 nor %3", path, entry, kCommonEntry);
+         throw;
+      }
    }
    return plugin;
 }

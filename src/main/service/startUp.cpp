@@ -4,9 +4,11 @@
 #include <tavrik/atomic.h>
 #include <tavrik/exception.h>
 #include <tavrik/impersonate/impersonateManager.h>
+#include <tavrik/lib/log.h>
 #include <tavrik/lib/productState.h>
 #include <tavrik/scoreboard.h>
 #include <tavrik/service/stackTracer.h>
+#include <tavrik/system/file.h>
 #include <tavrik/system/systemFactory.h>
 #include <tavrik/xml/parser.h>
 
@@ -65,11 +67,28 @@ void SetAppInfo(AppInfo* info) {
    ProductState_Set(0, info->name.c_str(), info->version.c_str(), info->buildNumber, 0);
 }
 
+// The exceptions leave open which file it was, and where in it.
+static void Load(Config& config, std::string const& path) {
+   try {
+      config.Load();
+   } catch (Xml::XMLParseException const& error) {
+      Warning("Configuration file %s, line %d: %s", path.c_str(), error.GetLineNumber(),
+              error.what());
+      throw;
+   } catch (Exception const& error) {
+      Warning("Configuration file %s: %s", path.c_str(), error.what());
+      throw;
+   }
+}
+
 void AppImpl::Init(int argc, char** argv, AppInfo* info) {
    if (argc != 2) throw Exception(std::string("Usage: ") + argv[0] + " <configFile>");
    System::GetSystemFactory()->GetFile(argv[0], _exeFile);
    CreateXmlFileConfig(argv[1], _config);
-   _config->Load();
+   Load(*_config, argv[1]);
+   Ref<System::File> file;
+   System::GetSystemFactory()->GetFile(argv[1], file);
+   if (!file->Exists()) Warning("There is no configuration file %s", argv[1]);
    CommonInit("", "", nullptr, info);
 }
 
@@ -78,7 +97,7 @@ void AppImpl::Init(std::string const& configFile, std::string const& logDir,
    auto start = [&] { CommonInit(logDir, logName, logger, info); };
    CreateXmlFileConfig(configFile, _config);
    try {
-      _config->Load();
+      Load(*_config, configFile);
    } catch (Xml::XMLParseException const&) {
       start();
       throw;

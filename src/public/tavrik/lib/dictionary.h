@@ -81,15 +81,9 @@ TAVRIK_API void Dictionary_SetFileHeader(char const* const* headerLines, Diction
 TAVRIK_API char* Dictionary_DeriveFileName(Dictionary* dict, char const* baseFile,
                                            char const* prefix, char const* suffix);
 
-// The interpreter line ("#!") of an executable dictionary.
-TAVRIK_API Bool Dictionary_SetExecPath(Dictionary* dict, char const* interpreter);
-TAVRIK_API Bool Dictionary_PatchPathName(Dictionary* dict, char const* fileName);
-TAVRIK_API Bool Dictionary_MakeExecutable(char const* path);
-
-// An encrypted dictionary is loaded, then unlocked.
+// An encrypted dictionary is loaded, then unlocked; this version can't unlock any.
 TAVRIK_API Bool Dictionary_IsEncrypted(Dictionary const* dict);
 TAVRIK_API KeySafe* Dictionary_GetKeySafe(Dictionary const* dict);
-TAVRIK_API Bool Dictionary_Rekey(Dictionary* dict, KeySafeUserRing* keys);
 TAVRIK_API Bool Dictionary_Unlock(Dictionary* dict, KeyLocatorState* locatorState,
                                   KeySafeUserRing* userRing, int level);
 TAVRIK_API Bool Dictionary_LoadAndUnlock(Dictionary* dict, char const* path,

@@ -68,7 +68,8 @@ public:
    virtual void SetExitStatus(int status) = 0;
    virtual int GetExitStatus() = 0;
    // Makes Run return. Takes locks: not for signal handlers. Nothing is remembered when there is no
-   // thread pool yet, so the thread that waits for signals should begin after InitApp.
+   // thread pool yet, so the thread that waits for signals should begin after InitApp. Block the
+   // signals before it: its threads inherit that.
    virtual void Stop() = 0;
    // Waits for the plug-ins, and for running work as long as "app/shutdownWaitTimeInSecs" says
    // (15). Then it lets go of what start-up made, unless there is still work that may use it: the
@@ -94,6 +95,21 @@ TAVRIK_API App* GetApp();
 // plug-ins. They are for the host program's main thread, which then calls Run and Exit on the
 // application. An application that was started stays, even when starting it failed half-way: every
 // further call throws AlreadyInitializedException. `info` may be null.
+//
+// The settings that most agents need, with their defaults:
+//
+//    log/level                          info, or another one of Logger::LogLevel
+//    log/directory, log/name            of the log files; without both there are none
+//    log/maxFileSize, log/maxFileNum    5242880 bytes, 10 files
+//    log/outputToConsole                true
+//    plugins/NAME/path                  a library; none for a plug-in within the program
+//    plugins/NAME/enabled               true
+//    tavrik/pluginBaseDir               where relative paths of libraries begin: the
+//                                       directory in argv[0]; without argv the working one
+//    tavrik/threadPool/MaxThreads       25
+//    workingDir                         stays as it is
+//
+// Whatever else the file holds is for the host program and its plug-ins: GetApp()->GetConfig().
 //
 // From the start on, malloc gives large free blocks back to the system, in the whole process.
 

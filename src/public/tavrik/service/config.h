@@ -42,6 +42,8 @@ public:
    virtual bool Get(std::string const& path, bool* out) = 0;
    virtual bool Get(std::string const& path, double* out) = 0;
    virtual bool Get(std::string const& path, std::string* out) = 0;
+   // Takes any tag, also one that the storage can't hold: then Flush fails until it is unset. Let
+   // no peer choose tags. InvalidArgumentException where a value would stand beside children.
    virtual void Set(std::string const& path, std::string const& value) = 0;
    virtual void Set(std::string const& path, char const* value) = 0;
    virtual void Set(std::string const& path, int value) = 0;
@@ -54,7 +56,8 @@ public:
    virtual bool GetView(std::string const& path, Ref<View>& out) = 0;
    virtual void CopyView(std::string const& path, View* source) = 0;
    virtual void MergeView(View* source, bool keepExisting) = 0;
-   // Names in the tree's order. The second form lists the children with one tag.
+   // Names in the tree's order, which is alphabetical. The second form lists the children with one
+   // tag.
    virtual bool GetChildren(std::string const& path, std::vector<std::string>* out) = 0;
    virtual bool GetChildren(std::string const& path, std::string const& tag,
                             std::vector<std::string>* out) = 0;
@@ -70,7 +73,9 @@ public:
 // Lives in memory only: Load and Flush throw NotSupportedException.
 TAVRIK_API void CreateScratchConfig(Ref<Config>& out);
 
-// Stored in a file. A relative path counts from the working directory of this moment.
+// Stored in a file. A relative path counts from the working directory of this moment. Flush writes
+// the file anew: comments are lost, and siblings are sorted by name. Tags are XML names without
+// ":".
 TAVRIK_API void CreateXmlFileConfig(std::string const& path, Ref<Config>& out);
 // A line for each value: /server[1]/port = "80"
 TAVRIK_API void CreateFlatFileConfig(std::string const& path, Ref<Config>& out);

@@ -14,12 +14,14 @@ public:
    // These two are never called; they keep the order of the others.
    virtual void Reserved1() {}
    virtual void Reserved2() {}
-   // Right after loading, before the plug-ins listed later are loaded.
+   // Right after loading, before the next plug-in is loaded. They come in the order of their names
+   // in the settings, wherever they stand in the file.
    virtual void Init() = 0;
    // After all plug-ins have been loaded.
    virtual void Start() = 0;
-   // True when the plug-in has finished, waiting for that at most `timeout` microseconds. Asked
-   // again and again until it says so.
+   // The first that a plug-in hears of the end. True when it has finished, waiting for that at most
+   // `timeout` microseconds. Asked again and again until it says so. The thread pool is stopping by
+   // then: don't wait for timers and work items that haven't begun, they may never run.
    virtual bool WaitShutdown(long long timeout) = 0;
 };
 
