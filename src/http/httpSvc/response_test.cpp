@@ -1,5 +1,4 @@
 #include <future>
-#include <regex>
 #include <vector>
 
 #include <gmock/gmock.h>
@@ -25,7 +24,10 @@ static std::string Shorten(std::string const& response) {
       i += run;
       if (i < response.size()) shortened += response[i++];
    }
-   return std::regex_replace(shortened, std::regex("Date: [^\r]*\r\n"), "");
+   size_t date;
+   while ((date = shortened.find("Date: ")) != std::string::npos)
+      shortened.erase(date, shortened.find("\r\n", date) + 2 - date);
+   return shortened;
 }
 
 // The bytes on the wire, for each way to write a body and each kind of client.
