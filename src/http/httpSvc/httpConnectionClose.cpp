@@ -56,7 +56,7 @@ void CloseAfterAnswer(Ref<System::Stream> const& stream) {
          base->EndOutput();
          return MakeRef<ClosingStream>(stream)->Start();
       }
-   } catch (Exception const&) {  // no pool any more, or somebody else still reads
+   } catch (Exception const&) {  // there is no pool any more to wait for the client
    }
    stream->Close();
 }

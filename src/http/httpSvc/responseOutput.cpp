@@ -14,8 +14,8 @@
 // How an answer goes out: buffering, framing, completion.
 namespace Tavrik::Http {
 
-// So much of a block's size was always left to its head and to its chunk lines. Peers see the sizes
-// of chunks, so they stay.
+// So much of a block's size is left to its head and to its chunk lines. Peers see that in the sizes
+// of chunks.
 constexpr unsigned int kHeadRoom = 512, kFooterRoom = 16;
 
 static constinit std::atomic<unsigned int> sResponseBufferSize = 102400;
