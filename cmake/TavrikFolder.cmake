@@ -5,7 +5,8 @@
 # compiles every *.cpp in the folder and its sub-folders. Private headers are included with their
 # folder's name, "http/connection.h", and only those of the folders named after USES can be found:
 # the build itself keeps the layers apart. src/public is open to all. `core` stands for the folders
-# that need one another. The *_test.cpp files become one test program, `http_test`.
+# that need one another. The *_test.cpp files become one test program, `http_test`, which may
+# also use the test helpers of `app`.
 
 set(TAVRIK_CORE main system posix lib/string lib/misc)
 set(TAVRIK_PRIVATE_HEADERS ${PROJECT_BINARY_DIR}/private)
@@ -57,7 +58,8 @@ function(tavrik_folder folder)
 
    if(tests AND TAVRIK_TESTS)
       add_executable(${name}_test ${tests})
-      target_include_directories(${name}_test PRIVATE ${includes})
+      tavrik_private_include(app helpers)
+      target_include_directories(${name}_test PRIVATE ${includes} ${helpers})
       target_compile_options(${name}_test PRIVATE ${prefixes})
       target_link_libraries(${name}_test PRIVATE tavrik tavrik_options GTest::gmock GTest::gtest_main)
       gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60

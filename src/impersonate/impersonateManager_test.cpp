@@ -4,9 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include "app/session/testSession.h"
 #include "main/logger/capturedLog.h"
-#include "main/session/testSession.h"
-#include "posix/authTokenHelperPosix.h"
+#include "posix/user/authTokenHelperPosix.h"
 
 namespace Tavrik::Impersonate {
 namespace {

@@ -8,7 +8,7 @@
 
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
-#include "main/service/installedApp.h"
+#include "main/lib/installedApp.h"
 #include "perfCounter/queryImpl.h"
 #include "perfCounter/warningLog.h"
 

@@ -12,7 +12,7 @@
 #include <tavrik/system/backtrace.h>
 #include <tavrik/system/systemFactory.h>
 
-#include "main/service/installedApp.h"
+#include "main/lib/installedApp.h"
 
 namespace Tavrik::System {
 

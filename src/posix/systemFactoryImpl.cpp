@@ -3,8 +3,8 @@
 #include <tavrik/exception.h>
 
 #include "posix/backtracePosix.h"
-#include "posix/conditionPosix.h"
-#include "posix/mutexImpl.h"
+#include "posix/thread/conditionPosix.h"
+#include "posix/thread/mutexImpl.h"
 #include "system/factoryParts.h"
 
 namespace Tavrik::System {

@@ -6,9 +6,9 @@
 
 #include <gmock/gmock.h>
 
-#include "main/service/installedApp.h"
-#include "main/service/testApp.h"
-#include "posix/testPool.h"
+#include "app/service/testApp.h"
+#include "main/lib/installedApp.h"
+#include "posix/pool/testPool.h"
 
 namespace Tavrik::System {
 namespace {

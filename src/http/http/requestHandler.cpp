@@ -6,7 +6,7 @@
 
 #include "http/http/discardBody.h"
 #include "http/http/httpHeaderConstants.h"
-#include "http/http/loggedText.h"
+#include "main/logger/loggedText.h"
 
 namespace Tavrik::Http {
 

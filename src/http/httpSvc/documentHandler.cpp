@@ -17,9 +17,9 @@
 
 #include "http/http/discardBody.h"
 #include "http/http/httpHeaderConstants.h"
-#include "http/http/loggedText.h"
 #include "http/httpSvc/responseBuffer.h"
 #include "http/httpSvc/responseImpl.h"
+#include "main/logger/loggedText.h"
 
 namespace Tavrik::Http {
 

@@ -3,7 +3,7 @@
 #include <tavrik/http/requestHandler.h>
 #include <tavrik/service/logger.h>
 
-#include "http/http/loggedText.h"
+#include "main/logger/loggedText.h"
 
 namespace Tavrik::Http {
 

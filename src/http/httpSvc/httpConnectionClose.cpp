@@ -2,7 +2,7 @@
 
 #include <tavrik/system/threadPool.h>
 
-#include "system/streamBase.h"
+#include "system/stream/streamBase.h"
 
 namespace Tavrik::Http {
 

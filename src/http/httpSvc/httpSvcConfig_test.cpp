@@ -5,7 +5,7 @@
 #include <boost/regex.hpp>
 
 #include "http/httpSvc/responseBuffer.h"
-#include "posix/testPool.h"
+#include "posix/pool/testPool.h"
 
 using namespace Tavrik;
 using namespace Tavrik::Http;

@@ -10,7 +10,7 @@
 #include <tavrik/system/threadPool.h>
 
 #include "http/httpSvc/testServer.h"
-#include "posix/testStream.h"
+#include "posix/socket/testStream.h"
 
 using namespace Tavrik;
 using namespace Tavrik::Http;

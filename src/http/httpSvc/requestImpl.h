@@ -9,10 +9,10 @@
 #include <tavrik/http/request.h>
 #include <tavrik/system/stream.h>
 
-#include "http/http/loggedText.h"
 #include "http/httpSvc/exchange.h"
 #include "http/httpSvc/requestBody.h"
 #include "http/httpSvc/requestHeader.h"
+#include "main/logger/loggedText.h"
 
 namespace Tavrik::Http {
 

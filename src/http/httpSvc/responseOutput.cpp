@@ -9,7 +9,7 @@
 #include "http/http/httpHeaderConstants.h"
 #include "http/httpSvc/responseBuffer.h"
 #include "http/httpSvc/responseImpl.h"
-#include "system/streamBase.h"
+#include "system/stream/streamBase.h"
 
 // How an answer goes out: buffering, framing, completion.
 namespace Tavrik::Http {

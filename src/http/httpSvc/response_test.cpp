@@ -6,7 +6,7 @@
 #include <tavrik/http/responseCode.h>
 
 #include "http/httpSvc/testServer.h"
-#include "posix/testStream.h"
+#include "posix/socket/testStream.h"
 
 namespace Tavrik::Http {
 

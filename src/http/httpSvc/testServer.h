@@ -16,10 +16,10 @@
 #include <tavrik/system/systemFactory.h>
 #include <tavrik/system/tcpSocket.h>
 
-#include "main/service/installedApp.h"
-#include "main/service/testApp.h"
+#include "app/service/testApp.h"
+#include "main/lib/installedApp.h"
 #include "posix/descriptor.h"
-#include "posix/testPool.h"
+#include "posix/pool/testPool.h"
 
 // For tests of the HTTP server.
 namespace Tavrik::Http {

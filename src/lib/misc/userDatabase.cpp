@@ -2,7 +2,7 @@
 
 #include <tavrik/system/systemException.h>
 
-#include "posix/authTokenHelperPosix.h"
+#include "posix/user/authTokenHelperPosix.h"
 
 namespace Tavrik::Lib {
 

@@ -17,7 +17,7 @@
 #include "lib/user/cpuTopology.h"
 #include "lib/user/memorySize.h"
 #include "lib/user/messageLocale.h"
-#include "posix/closeDescriptors.h"
+#include "posix/process/closeDescriptors.h"
 
 using namespace Tavrik::Lib;
 

@@ -13,8 +13,8 @@
 
 #include "lib/misc/heapText.h"
 #include "lib/misc/rootRights.h"
-#include "posix/childProcess.h"
-#include "posix/closeDescriptors.h"
+#include "posix/process/childProcess.h"
+#include "posix/process/closeDescriptors.h"
 
 void Hostinfo_ResetProcessState(int const* keepDescriptors, int count) {
    struct sigaction defaults = {};

@@ -17,7 +17,7 @@
 #include <tavrik/system/systemException.h>
 #include <tavrik/system/systemFactory.h>
 
-#include "posix/fileError.h"
+#include "posix/file/fileError.h"
 
 namespace Tavrik::Service {
 

@@ -12,7 +12,7 @@
 
 #include "main/logger/capturedLog.h"
 #include "main/logger/defaultLogger.h"
-#include "posix/threadPosix.h"
+#include "posix/thread/threadPosix.h"
 
 namespace Tavrik::Service {
 namespace {

@@ -9,8 +9,8 @@
 #include <tavrik/exception.h>
 #include <tavrik/service/logWriter.h>
 
-#include "main/service/installedApp.h"
-#include "main/service/testApp.h"
+#include "app/service/testApp.h"
+#include "main/lib/installedApp.h"
 
 namespace Tavrik {
 namespace {

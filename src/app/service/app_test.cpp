@@ -1,0 +1,194 @@
+#include <tavrik/service/app.h>
+
+#include <malloc.h>
+
+#include <filesystem>
+#include <future>
+#include <thread>
+#include <vector>
+
+#include <gmock/gmock.h>
+
+#include <tavrik/exception.h>
+#include <tavrik/service/channel.h>
+#include <tavrik/system/threadPool.h>
+#include <tavrik/xml/parser.h>
+
+#include "lib/misc/scratchDirectory.h"
+#include "main/logger/capturedLog.h"
+#include "posix/pool/testPool.h"
+
+namespace Tavrik::Service {
+namespace {
+
+using System::Settings;
+using System::TestConfig;
+
+TEST(App, UsageIsAnErrorAndTheApplicationStays) {
+   char program[] = "./agent";
+   char* arguments[] = {program, nullptr};
+   try {
+      InitApp(1, arguments, nullptr);
+      ADD_FAILURE();
+   } catch (Exception const& error) {
+      EXPECT_STREQ(error.what(), "Usage: ./agent <configFile>");
+   }
+   EXPECT_THROW(InitApp(), AlreadyInitializedException);
+   GetApp()->Exit();  // nothing to do, and no crash
+}
+
+TEST(App, RunsUntilItIsStopped) {
+   Lib::ScratchDirectory const directory;
+   std::string program = "./agent",
+               file = directory.Write("agent.xml", "<config><plugins/></config>");
+   char* arguments[] = {program.data(), file.data(), nullptr};
+   InitApp(2, arguments, MakeRef<AppInfo>("agent", "1.2.3", 4));
+   App* const app = GetApp();
+   std::thread stopper([=] {
+      app->SetExitStatus(3);
+      app->Stop();
+   });
+   app->Run();
+   app->Exit();
+   stopper.join();
+   EXPECT_EQ(app->GetExitStatus(), 3);
+   EXPECT_EQ(app->GetConfig(), nullptr);
+   app->Stop();
+}
+
+// The host program can tell of it in its log, and go on without settings.
+TEST(App, MalformedSettingsComeAfterLoggingAndThePool) {
+   Lib::ScratchDirectory const directory;
+   std::string const file = directory.Write("agent.xml", "<config><plugins>");
+   EXPECT_THROW(InitApp(file, directory / "log", "agent", nullptr), Xml::XMLParseException);
+   EXPECT_NE(GetApp()->GetThreadPool(), nullptr);
+   EXPECT_TRUE(std::filesystem::exists(directory / "log/agent.log"));
+}
+
+// An agent must not keep the memory of its busiest minute for years.
+TEST(App, ReturnsTheMemoryOfLargeRequests) {
+   InitApp();
+   {
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < 8; ++i) {
+         threads.emplace_back([] {
+            for (size_t size : {10, 10, 15, 15}) std::vector<char> const request(size << 20);
+         });
+      }
+   }
+   EXPECT_LT(mallinfo2().fordblks, 50u << 20);
+}
+
+// A running item reaches the application through plain pointers.
+TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
+   TestConfig settings(Settings{{"app/shutdownWaitTimeInSecs", "0"}});
+   CapturedLog log;
+   InitApp(settings.config, log.logger.Get(), nullptr);
+   App* const app = GetApp();
+   Ref<ChannelWriter> writer;
+   app->CreateChannelWriter("/late", writer);
+   Ref<ChannelReader> reader;
+   app->CreateChannelReader(
+      "/late", [](ChannelReader*, Object*) {}, false, reader);
+
+   std::promise<void> started, exited, finished;
+   app->GetThreadPool()->ScheduleWorkItem([&] {
+      started.set_value();
+      exited.get_future().wait();
+      Ref<Config::View> view;
+      app->GetConfig()->GetMainView(view);
+      EXPECT_TRUE(view->IsSet("app/shutdownWaitTimeInSecs"));
+      writer->Post(app, false);
+      finished.set_value();
+   });
+   started.get_future().wait();
+   app->Stop();
+   app->Exit();
+   EXPECT_THAT(log.Lines(), testing::HasSubstr("still running after 0 seconds"));
+   exited.set_value();
+   finished.get_future().wait();
+
+   reader->Close();
+   settings.view->Set("app/shutdownWaitTimeInSecs", -1);
+   app->Exit();
+   EXPECT_EQ(app->GetConfig(), nullptr);
+}
+
+std::string GetTestPlugin() {
+   return std::filesystem::read_symlink("/proc/self/exe").replace_filename("libtest_plugin.so");
+}
+
+TEST(AppPlugins, LiveFromTheirLoadingToExit) {
+   std::string const library = GetTestPlugin();
+   std::string const directory = std::filesystem::path(library).parent_path();
+   TestConfig settings({{"tavrik/pluginBaseDir", directory},
+                        {"plugins/off/enabled", "false"},
+                        {"plugins/webAccess/path", "libtest_plugin.so"}});
+   CapturedLog log;
+   log.logger->SetLevel(Logger::verbose);
+   InitApp(settings.config, log.logger.Get(), nullptr);
+   GetApp()->Stop();
+   GetApp()->Exit();
+
+   std::string const lines = log.Lines();
+   std::string const expected = "verbose 'Test'] Plugin base directory: " + directory +
+                                "\n"
+                                "info 'Test'] Trying off\n"
+                                "info 'Test'] Trying webAccess\n"
+                                "verbose 'Test'] Plugin 1 path: libtest_plugin.so\n"
+                                "verbose 'Test'] Plugin 1 absolute path: " +
+                                library +
+                                "\n"
+                                "verbose 'Test'] NotFound, reload: Plugin TavrikPluginEntry "
+                                "absolute path: " +
+                                library +
+                                "\n"
+                                "info 'Test'] Init\n"
+                                "info 'Test'] Start\n"
+                                "info 'Test'] WaitShutdown\n"
+                                "panic 'Test'] Waiting for plug-in test: Unhandled exception:\n"
+                                "Lost\n"
+                                "info 'Test'] Gone before the thread pool\n";
+   EXPECT_THAT(lines, testing::HasSubstr(expected));
+}
+
+TEST(AppPlugins, SecondOneOfANameEndsTheStart) {
+   std::string const library = GetTestPlugin();
+   TestConfig settings({{"plugins/one/path", library}, {"plugins/two/path", library}});
+   CapturedLog log;
+   EXPECT_THROW(InitApp(settings.config, log.logger.Get(), nullptr), AlreadyExistsException);
+   PluginMap plugins;
+   GetApp()->GetPlugins(&plugins);
+   EXPECT_EQ(plugins.size(), 1);
+   EXPECT_THAT(log.Lines(), testing::Not(testing::HasSubstr("Start")));
+}
+
+// The exception says no more than "Object not found".
+TEST(AppPlugins, WithoutAnEntryAreNamedInTheLog) {
+   TestConfig settings(Settings{{"plugins/missing/enabled", "true"}});
+   CapturedLog log;
+   EXPECT_THROW(InitApp(settings.config, log.logger.Get(), nullptr), NotFoundException);
+   EXPECT_THAT(log.Lines(), testing::HasSubstr("exports no MissingPluginEntry"));
+}
+
+struct RegistersInItsPlace : ObjectImpl {
+   ~RegistersInItsPlace() override { GetApp()->RegisterObject("one", nullptr); }
+};
+
+TEST(AppObjects, MayUseTheApplicationWhenTheyGo) {
+   InitApp();
+   App* const app = GetApp();
+   app->RegisterObject("one", new RegistersInItsPlace);
+   EXPECT_THROW(app->RegisterObject("one", nullptr), AlreadyExistsException);
+   Ref<Object> found;
+   EXPECT_TRUE(app->LookupObject("one", found));
+   EXPECT_NE(found, nullptr);
+   EXPECT_FALSE(app->LookupObject("two", found));
+   EXPECT_EQ(found, nullptr);
+   EXPECT_TRUE(app->UnregisterObject("one"));
+   EXPECT_TRUE(app->UnregisterObject("one"));
+   EXPECT_FALSE(app->UnregisterObject("one"));
+}
+
+}
+}

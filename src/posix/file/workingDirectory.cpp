@@ -1,0 +1,20 @@
+#include "posix/file/workingDirectory.h"
+
+#include <limits.h>
+#include <unistd.h>
+
+#include <tavrik/system/systemException.h>
+
+namespace Tavrik::System {
+
+void SetCurrentWorkingDirectory(std::string const& path) {
+   if (chdir(path.c_str()) != 0) throw SystemException(SystemErrorCode());
+}
+
+std::string GetCurrentWorkingDirectory() {
+   char path[PATH_MAX];
+   if (!getcwd(path, sizeof(path))) throw SystemException(SystemErrorCode());
+   return path;
+}
+
+}

@@ -1,0 +1,227 @@
+#include "posix/pool/threadPool.h"
+
+#include <initializer_list>
+#include <utility>
+
+#include <tavrik/assert.h>
+#include <tavrik/finally.h>
+#include <tavrik/system/clock.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/resourceChecker.h>
+#include <tavrik/system/systemFactory.h>
+
+#include "main/logger/defaultLogger.h"
+#include "posix/descriptor.h"
+#include "posix/process/ReaperMgr.h"
+#include "posix/socket/tcpLog.h"
+#include "posix/thread/threadPosix.h"
+#include "posix/user/impersonatorPosix.h"
+#include "system/factoryParts.h"
+#include "system/perThread.h"
+
+namespace Tavrik::System {
+
+// Binds a thread to its pool.
+class ThreadPoolPosix::TlsInfo : public ObjectImpl {
+public:
+   explicit TlsInfo(ThreadPoolPosix* pool) : _pool(pool) {}
+
+   static PerThread<TlsInfo> const& OfThisThread() {
+      static PerThread<TlsInfo> const info;
+      return info;
+   }
+
+   Ref<ThreadPoolPosix> const _pool;
+   int _enlistCount = 1;
+};
+
+static Ref<Service::Logger> MakeLogger() {
+   Ref<Service::Logger> root = Service::HoldDefaultLogger();
+   if (!root) throw NotInitializedException();
+   Ref<Service::Logger> logger;
+   root->CreateLogger("ThreadPool", logger);
+   return logger;
+}
+
+ThreadPoolPosix::ThreadPoolPosix(Service::Config::View* config)
+   : _logger(MakeLogger()), _settings(*config, _logger.Get()), _poller(MakeRef<PollContainer>()) {
+   GetSystemFactory()->CreateSimpleMutex(_workLock);
+   GetSystemFactory()->CreateCondition(_shutdownCondition);
+}
+
+void ThreadPoolPosix::Start() {
+   ReaperMgr::BlockSigChild();
+   IgnoreBrokenPipes();
+   ImpersonatorPosix::PrepareEnvironment();
+   HandleWriter::_stressPartialWrites = _settings.stressPartialWrites;
+   if (_settings.maxFdsPerThread > 0) {
+      Ref<ResourceChecker> checker;
+      CreateHandleChecker(checker);
+      checker->Configure(0, 0, 0, _settings.maxFdsPerThread);
+   }
+
+   InitTCPLog();
+   _tcpLogger = Ref<Service::Logger>(sTCPLog);
+   Finally giveUp([this] {
+      BeginShutdown();
+      WaitShutdown(-1);
+   });
+   {
+      Guard guard(_workLock);
+      StartOwnThread(&ThreadPoolPosix::RunPollThread);
+      StartupWorkerThread();
+   }
+   giveUp.Dismiss();
+   TAVRIK_LOG(_logger, trivia, "Thread pool launched");
+}
+
+void FactoryParts::MakeThreadPool(Service::Config::View* view, Ref<ThreadPool>& out) {
+   Ref<ThreadPoolPosix> pool(new ThreadPoolPosix(view));
+   pool->Start();
+   out = pool;
+}
+
+void ThreadPoolPosix::StartThread(Functor<void> const& function) {
+   ThreadPosix::CreateJoinableThread(function, _settings.threadStackSizeKb);
+}
+
+void ThreadPoolPosix::StartOwnThread(void (ThreadPoolPosix::*body)()) {
+   _ownThreads++;
+   Finally undo([this] { OwnThreadLeft(); });
+   Unguard unguard(_workLock);
+   StartThread([self = Ref<ThreadPoolPosix>(this), body] { self->RunOwnThread(body); });
+   undo.Dismiss();
+}
+
+// Each thread joins the one that left before it, and WaitShutdown joins the last: then all are
+// gone.
+void ThreadPoolPosix::RunOwnThread(void (ThreadPoolPosix::*body)()) {
+   (this->*body)();
+   std::optional<pthread_t> previous;
+   {
+      Guard guard(_workLock);
+      previous = std::exchange(_lastToLeave, pthread_self());
+      OwnThreadLeft();
+   }
+   if (previous) pthread_join(*previous, nullptr);
+}
+
+void ThreadPoolPosix::OwnThreadLeft() {
+   if (--_ownThreads == 0) _shutdownCondition->Broadcast();
+}
+
+void ThreadPoolPosix::EnlistThisThread() {
+   if (TlsInfo* info = TlsInfo::OfThisThread().Find()) {
+      TAVRIK_ASSERT_TEXT(this == info->_pool, "this == tlsInfo->_pool");
+      info->_enlistCount++;
+   } else {
+      TlsInfo::OfThisThread().Set(new TlsInfo(this));
+   }
+}
+
+void ThreadPoolPosix::DelistThisThread() {
+   TlsInfo* info = TlsInfo::OfThisThread().Find();
+   TAVRIK_ASSERT_TEXT(info, "tlsInfo != __null");
+   TAVRIK_ASSERT_TEXT(this == info->_pool, "this == tlsInfo->_pool");
+   if (--info->_enlistCount == 0) TlsInfo::OfThisThread().Set(nullptr);
+}
+
+ThreadPoolPosix* ThreadPoolPosix::GetThreadPoolPosix() {
+   TlsInfo* info = TlsInfo::OfThisThread().Find();
+   if (!info) throw WrongThreadException();
+   return info->_pool.Get();
+}
+
+bool ThreadPoolPosix::IsThisThreadEnlisted() {
+   return TlsInfo::OfThisThread().Find() != nullptr;
+}
+
+ThreadPool* GetThreadPool() {
+   return ThreadPoolPosix::GetThreadPoolPosix();
+}
+
+bool IsEnlisted() {
+   return ThreadPoolPosix::IsThisThreadEnlisted();
+}
+
+void ThreadPoolPosix::CreateDedicatedThread(Functor<void> const& function, Ref<Thread>& thread) {
+   auto run = [pool = Ref<ThreadPoolPosix>(this), function = Functor<void>(function)]() mutable {
+      Enlistment enlistment(pool.Get());
+      Functor<void> const held = std::exchange(function, {});  // goes while the pool can be found
+      held.Invoke();
+   };
+   ThreadPosix::CreateThread(run, _settings.threadStackSizeKb, thread);
+}
+
+void ThreadPoolPosix::RequestShutdown() {
+   ReaperMgr::ShutdownSigHandler();
+   BeginShutdown();
+}
+
+void ThreadPoolPosix::BeginShutdown() {
+   {
+      Guard guard(_workLock);
+      _shuttingDown = true;
+      for (IdleWorker* worker : _idleWorkers) worker->wakeup->Signal();
+   }
+   _poller->Stop();
+}
+
+bool ThreadPoolPosix::WaitShutdown(int64_t microseconds) {
+   int64_t const start = GetMonotonicTime();
+   std::optional<pthread_t> last;
+   {
+      Guard guard(_workLock);
+      while (_numThreadsRunning > 0 || _ownThreads > 0) {
+         if (microseconds < 0) {
+            _shutdownCondition->Wait(_workLock.Get());
+            continue;
+         }
+         int64_t const left = microseconds - (GetMonotonicTime() - start);
+         if (left <= 0) return false;
+         _shutdownCondition->TimedWait(_workLock.Get(), left);
+      }
+      last.swap(_lastToLeave);
+   }
+   if (last) pthread_join(*last, nullptr);
+   ReleaseTCPLog();
+   return true;
+}
+
+void ThreadPoolPosix::GetStats(PerfCounter::LwStatsBuilder& builder) {
+   int running, working;
+   {
+      Guard guard(_workLock);
+      running = _numThreadsRunning;
+      working = _totalWorking;
+   }
+   builder.Push("ThreadPool/Tavrik");
+   builder.Insert("RunningThreads", running);
+   builder.Insert("WorkerThreads", working);
+   builder.Pop();
+}
+
+void ThreadPoolPosix::PrintStatisticsReport() {
+   Statistics statistics;
+   {
+      Guard guard(_workLock);
+      statistics = _statistics;
+   }
+   int64_t const pushes = _workPushes;
+   TAVRIK_LOG(_logger, info, "Statistical report: ");
+   for (auto const& [format, value] : std::initializer_list<std::pair<char const*, int64_t>>{
+           {"Number of wakeups         : %1", statistics.wakeups},
+           {"Number of false wakeups   : %1", statistics.falseWakeups},
+           {"Number of thread kills    : %1", statistics.threadKills},
+           {"Number of thread launches : %1", statistics.threadLaunches},
+           {"Max threads active        : %1", statistics.maxThreadsActive},
+           {"Max items in work queue   : %1", statistics.maxItemsInWorkQueue},
+           {"Number of work items      : %1", _workItems},
+           {"Average work push size    : %1", pushes > 0 ? _workItems / pushes : 0},
+           {"Number of work refusals   : %1", statistics.workRefusals},
+           {"Timed out threads         : %1", statistics.timedOutThreads},
+           {"Max working threads       : %1", statistics.maxWorkingThreads}})
+      TAVRIK_LOG(_logger, info, format, value);
+}
+
+}

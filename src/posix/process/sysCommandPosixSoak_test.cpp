@@ -1,0 +1,75 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "posix/process/ReaperMgr.h"
+#include "posix/process/testCommand.h"
+
+namespace Tavrik::System {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr auto kLongestWait = 30s;  // each fork copies the sanitizer's tables
+#else
+constexpr auto kLongestWait = 1s;
+#endif
+
+// A lost wake-up shows as a wait that lasts until the next child ends, or for ever.
+TEST(SoakSysCommand, NoExitIsMissed) {
+   ScopedPool pool;
+   EXPECT_EQ(RunToEnd(*MakeShell("true")), "exit code 0");
+   int const descriptors = CountDescriptors();
+   std::atomic<int> next = 0;
+   std::atomic<Clock::duration> longest = Clock::duration::zero();
+   std::vector<std::thread> threads;
+   for (int i = 0; i < 8; ++i)
+      threads.emplace_back([&] {
+         for (int run; (run = next++) < 5000;) {
+            std::string const code = std::to_string(run % 256);
+            Ref<SysCommand> command = MakeShell("exit " + code);
+            ASSERT_TRUE(command->Invoke(run % 2)) << command->GetLastError();
+            auto const start = Clock::now();
+            EXPECT_EQ(WaitForStatus(*command), "exit code " + code);
+            auto const time = Clock::now() - start;
+            for (auto seen = longest.load();
+                 seen < time && !longest.compare_exchange_weak(seen, time);)
+               continue;
+         }
+      });
+   for (std::thread& thread : threads) thread.join();
+   RecordProperty("longest_ms", std::to_string(longest.load() / 1ms));
+   EXPECT_LT(longest.load(), kLongestWait);
+   siginfo_t info;
+   EXPECT_EQ(waitid(P_ALL, 0, &info, WEXITED | WNOHANG | WNOWAIT), -1) << "a zombie";
+   EXPECT_LE(CountDescriptors(), descriptors);
+}
+
+// The reaper has to hear of the shutdown, whatever it is doing.
+TEST(SoakSysCommand, StopsWheneverThePoolDoes) {
+   for (int run = 0; run < 200; ++run) {
+      pid_t const child = fork();
+      if (child == 0) {
+         auto countThreads = [] { return std::filesystem::hard_link_count("/proc/self/task"); };
+         std::thread([] {}).join();  // with the first one a sanitizer starts its own
+         auto const before = countThreads();
+         ScopedPool pool;
+         ReaperMgr::InitializeReaper();
+         if (run % 2) RunToEnd(*MakeShell("true"));
+         pool.End();
+         auto const start = Clock::now();
+         while (countThreads() > before && Clock::now() - start < 5s) std::this_thread::yield();
+         _exit(testing::Test::HasFailure() || Clock::now() - start >= 5s);
+      }
+      int status;
+      ASSERT_EQ(waitpid(child, &status, 0), child);
+      ASSERT_EQ(status, 0) << "run " << run;
+   }
+}
+
+}

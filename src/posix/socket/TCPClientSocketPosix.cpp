@@ -1,0 +1,195 @@
+#include "posix/socket/TCPClientSocketPosix.h"
+
+#include <netinet/in.h>
+#include <poll.h>
+
+#include <cerrno>
+
+#include <tavrik/assert.h>
+#include <tavrik/formatter.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/systemException.h>
+
+#include "posix/pool/threadPool.h"
+#include "posix/socket/tcpLog.h"
+#include "system/factoryParts.h"
+
+namespace Tavrik::System {
+
+void TCPClientSocketPosix::CheckConnectStart() const {
+   if (_state == STATE_CONNECTED || _state == STATE_CLOSED) throw InvalidStateException();
+   if (_state != STATE_NEW) throw InProgressException();
+}
+
+// Begins to connect to the next address that can be tried; throws when there is none left. The
+// outcome goes to ConnectComplete, or without a functor to the caller, who has to wait for it.
+void TCPClientSocketPosix::ConnectStart(Ref<IpAddresses> const& addresses,
+                                        ConnectFunctor const& done) {
+   int error = 0;
+   while (addrinfo const* const address = addresses->cursor) {
+      addresses->cursor = address->ai_next;
+      Socket attempt(
+         socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_TCP));
+      if (attempt.fd == -1) {
+         if (errno != EAFNOSUPPORT) error = errno;
+         continue;
+      }
+      SetNoDelay(attempt.fd);
+      if (connect(attempt.fd, address->ai_addr, address->ai_addrlen) != 0 && errno != EINPROGRESS) {
+         error = errno;
+         continue;
+      }
+      TAVRIK_LOG(sTCPLog.load(), verbose, "connect(%1, %2)", attempt.fd,
+                 GetEndpointText(address->ai_addr, address->ai_addrlen));
+      GenericSocketPosix::Attach(attempt);
+      if (!done.IsNull())
+         ThreadPoolPosix::GetThreadPoolPosix()->RegisterConnectHandle(
+            HoldDescriptor()->Get(),
+            [self = Ref<TCPClientSocketPosix>(this), addresses, done](Exception* failure) {
+               self->ConnectComplete(addresses, done, failure);
+            },
+            _connectItem);
+      return;
+   }
+   if (error) throw SystemException(error);
+   throw InvalidArgumentException("Could not use resolved addresses: " + addresses->ToString());
+}
+
+// After a failed attempt. When no other one can be made, its failure tells more than the reason for
+// that.
+bool TCPClientSocketPosix::ConnectNext(Ref<IpAddresses> const& addresses,
+                                       ConnectFunctor const& done) {
+   CloseSocket();
+   try {
+      ConnectStart(addresses, done);
+      return true;
+   } catch (Exception const&) {
+      return false;
+   }
+}
+
+void TCPClientSocketPosix::EndConnect(Exception const* error) {
+   if (error) {
+      CloseSocket();
+      _error.reset(error->Clone());
+   }
+   _isConnected = !error;
+   _state = error ? STATE_CLOSED : STATE_CONNECTED;
+}
+
+// The caller waits itself. If a worker had to tell it, all workers could end up waiting for one.
+void TCPClientSocketPosix::Connect(std::string const& host, int port) {
+   Ref<IpAddresses> addresses;
+   ResolveIPAddress(host, port, addresses);
+   Guard guard(*this);
+   CheckConnectStart();
+   ThreadPoolPosix::GetThreadPoolPosix();  // refuses threads without one
+   ConnectStart(addresses, {});
+   _state = STATE_SYNC_CONNECT;
+   int error;
+   do error = WaitForAttempt();
+   while (error && _state == STATE_SYNC_CONNECT && ConnectNext(addresses, {}));
+
+   std::unique_ptr<Exception> failure;
+   if (_state == STATE_SYNC_CANCEL)
+      failure = std::make_unique<CanceledException>();
+   else if (error)
+      failure = std::make_unique<SystemException>(error);
+   EndConnect(failure.get());
+   if (failure) failure->Throw();
+}
+
+// Lets the lock go meanwhile. Returns 0 or the error number.
+int TCPClientSocketPosix::WaitForAttempt() {
+   auto const attempt = HoldDescriptor();
+   Unguard unguard(*this);
+   if (int const error = attempt->Wait(POLLOUT)) return error;
+   int error;
+   socklen_t size = sizeof(error);
+   return getsockopt(attempt->Get(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+}
+
+void TCPClientSocketPosix::AsyncConnect(std::string const& host, int port,
+                                        ConnectFunctor const& done) {
+   TAVRIK_ASSERT_TEXT(!done.IsNull(), "!fun.IsNull()");
+   Guard guard(*this);
+   CheckConnectStart();
+   GetThreadPool()->ScheduleWorkItem([self = Ref<TCPClientSocketPosix>(this), host, port, done] {
+      self->ConnectResolve(host, port, done);
+   });
+   _state = STATE_ASYNC_RESOLVE;
+}
+
+void TCPClientSocketPosix::ConnectResolve(std::string const& host, int port,
+                                          ConnectFunctor const& done) {
+   std::unique_ptr<Exception> failure;
+   try {
+      Ref<IpAddresses> addresses;
+      ResolveIPAddress(host, port, addresses);
+      Guard guard(*this);
+      if (_state == STATE_ASYNC_CANCEL) throw CanceledException();
+      ConnectStart(addresses, done);
+      _state = STATE_ASYNC_CONNECT;
+      return;
+   } catch (Exception const& thrown) {
+      failure.reset(thrown.Clone());
+   }
+   {
+      Guard guard(*this);
+      EndConnect(failure.get());
+   }
+   done.Invoke(this, failure.get());
+}
+
+void TCPClientSocketPosix::ConnectComplete(Ref<IpAddresses> const& addresses,
+                                           ConnectFunctor const& done, Exception* error) {
+   std::unique_ptr<Exception> canceled;
+   {
+      Ref<ScheduledItem> ended;
+      Guard guard(*this);
+      ended.Swap(_connectItem);
+      if (error && _state == STATE_ASYNC_CONNECT && ConnectNext(addresses, done)) return;
+      if (!error && _state == STATE_ASYNC_CANCEL) {
+         canceled = std::make_unique<CanceledException>();
+         error = canceled.get();
+      }
+      EndConnect(error);
+   }
+   done.Invoke(this, error);
+}
+
+void TCPClientSocketPosix::CloseNoLock() {
+   Ref<ScheduledItem> connecting;
+   connecting.Swap(_connectItem);
+   if (connecting) connecting->Cancel();
+   if (_state == STATE_NEW || _state == STATE_CONNECTED) _state = STATE_CLOSED;
+   if (_state == STATE_ASYNC_RESOLVE || _state == STATE_ASYNC_CONNECT) _state = STATE_ASYNC_CANCEL;
+   if (_state == STATE_SYNC_CONNECT) _state = STATE_SYNC_CANCEL;
+   TCPStreamPosix::CloseNoLock();
+}
+
+std::string TCPClientSocketPosix::ToString() {
+   static constexpr char const* kStates[] = {"NEW",          "ASYNC_RESOLVE", "ASYNC_CONNECT",
+                                             "ASYNC_CANCEL", "SYNC_CONNECT",  "SYNC_CANCEL",
+                                             "CONNECTED",    "CLOSED"};
+   State state;
+   SocketName attempt;
+   std::shared_ptr<Exception> error;
+   {
+      Guard guard(*this);
+      state = _state;
+      auto const descriptor = HoldDescriptor();
+      if (descriptor && !_isConnected) attempt = SocketName(descriptor->Get());
+      error = _error;
+   }
+   return MessageFormatter::ASPrint(
+      "TCPClientSocket(this=%1, state=%2, _connectSocket=%3, error=%4) %5",
+      static_cast<void const*>(this), kStates[state], attempt.ToString(), error.get(),
+      ToStringInt());
+}
+
+void FactoryParts::MakeTCPClientSocket(Ref<TCPClientSocket>& out) {
+   out = MakeRef<TCPClientSocketPosix>();
+}
+
+}

@@ -1,0 +1,222 @@
+#include "posix/socket/genericSocket.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include <tavrik/assert.h>
+#include <tavrik/finally.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/systemException.h>
+
+#include "posix/pool/threadPool.h"
+#include "posix/socket/tcpLog.h"
+
+namespace Tavrik::System {
+
+void GenericSocketPosix::CreateSocket() {
+   if (HoldDescriptor()) throw AlreadyInitializedException();
+   TAVRIK_ASSERT(_type == SOCKET_UNIX);
+   Socket made(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+   if (made.fd == -1) throw SystemException(SystemErrorCode());
+   Attach(made);
+}
+
+void GenericSocketPosix::Attach(int descriptor) {
+   auto made = std::make_shared<SharedDescriptor>(descriptor);
+   Guard guard(_descriptorLock);
+   TAVRIK_ASSERT_TEXT(!_descriptor, "INVALID_SOCKET == _sock");
+   _descriptor = std::move(made);
+}
+
+void GenericSocketPosix::Attach(Socket& socket) {
+   Attach(socket.fd);
+   socket.Release();
+}
+
+void GenericSocketPosix::CloseSocket() {
+   std::shared_ptr<SharedDescriptor> closed;
+   {
+      Guard guard(_descriptorLock);
+      closed.swap(_descriptor);
+   }
+   if (!closed) return;
+   TAVRIK_LOG(GetTCPLog(), info, "close(%1)", closed->Get());
+   closed->Close();
+}
+
+void GenericSocketPosix::SetReuseAddr() {
+   System::SetReuseAddr(HoldDescriptor()->Get());
+}
+
+std::shared_ptr<SharedDescriptor> GenericSocketPosix::HoldDescriptor() const {
+   Guard guard(_descriptorLock);
+   return _descriptor;
+}
+
+std::string GenericSocketPosix::ToStringInt() const {
+   auto const descriptor = HoldDescriptor();
+   return "Socket(fd=" + std::to_string(descriptor ? descriptor->Get() : Descriptor::kNone) + ")";
+}
+
+void GenericStreamPosix::Attach(int descriptor) {
+   TAVRIK_ASSERT(!_isConnected);
+   GenericSocketPosix::Attach(descriptor);
+   _isConnected = true;
+}
+
+void GenericStreamPosix::Attach(Socket& socket) {
+   Attach(socket.fd);
+   socket.Release();
+}
+
+std::shared_ptr<SharedDescriptor> GenericStreamPosix::CheckHandle() const {
+   auto descriptor = HoldDescriptor();
+   if (!descriptor || !_isConnected) throw NotInitializedException();
+   return descriptor;
+}
+
+// A synchronous call's use of its direction: pending, so that the timeout ticker counts it.
+class GenericStreamPosix::SyncOperation {
+public:
+   SyncOperation(GenericStreamPosix& stream, AsyncState& async, int length, int leastLength)
+      : _stream(stream), _async(async) {
+      Guard guard(_stream);
+      CheckStart(async);
+      if (HasUncollectedResult(async)) throw InProgressException();
+      if (length < leastLength) throw InvalidArgumentException();
+      descriptor = _stream.CheckHandle();
+      _stream.StartOperation(async);
+   }
+
+   // Throws what the call has failed with. Closing ends it too, and then it matters why.
+   void End(int error) {
+      bool expired;
+      {
+         Guard guard(_stream);
+         expired = EndOperation(_async);
+      }
+      if (expired) throw TimeoutException();
+      if (error == ECANCELED) throw CanceledException();
+      if (error) throw SystemException(error);
+   }
+
+   std::shared_ptr<SharedDescriptor> descriptor;
+
+private:
+   GenericStreamPosix& _stream;
+   AsyncState& _async;
+};
+
+int GenericStreamPosix::Read(char* buffer, int length) {
+   SyncOperation operation(*this, _asyncRead, length, 0);
+   int received = 0;
+   operation.End(operation.descriptor->Read(buffer, length, received));
+   return received;
+}
+
+void GenericStreamPosix::Write(char const* buffer, int length) {
+   SyncOperation operation(*this, _asyncWrite, length, 1);
+   operation.End(operation.descriptor->WriteAll(buffer, length));
+}
+
+size_t GenericStreamPosix::WriteSome(std::span<std::string_view const> pieces) {
+   TAVRIK_ASSERT(pieces.size() <= MaxPieces);
+   iovec records[MaxPieces];
+   std::transform(pieces.begin(), pieces.end(), records, [](std::string_view piece) {
+      return iovec{const_cast<char*>(piece.data()), piece.size()};
+   });
+   SyncOperation operation(*this, _asyncWrite, int(pieces.size()), 1);
+   size_t written = 0;
+   operation.End(operation.descriptor->WriteSome({records, pieces.size()}, written));
+   return written;
+}
+
+// The caller's functor travels with the registration: a pool that ends lets go of both, and so of
+// whatever refers back to the stream.
+void GenericStreamPosix::AsyncRead(char* buffer, int length, ReadFunctor const& done) {
+   Guard guard(*this);
+   CheckStart(_asyncRead);
+   auto const descriptor = CheckHandle();
+   StartOperation(_asyncRead, done.IsNull());
+   Finally giveUp([this] { EndOperation(_asyncRead); });
+   ThreadPoolPosix::GetThreadPoolPosix()->RegisterReadHandle(
+      descriptor->Get(),
+      [self = Ref<GenericStreamPosix>(this), done = ReadFunctor(done)](
+         int moved, void*, int, Exception* error) mutable { self->ReadCb(done, moved, error); },
+      buffer, length, _readItem);
+   giveUp.Dismiss();
+}
+
+void GenericStreamPosix::ReadCb(ReadFunctor& done, int moved, Exception* error) {
+   Ref<ScheduledItem> ended;
+   Guard guard(*this);
+   ended.Swap(_readItem);
+   _readFun.Swap(done);
+   DoInvocation(true, moved, error);
+}
+
+void GenericStreamPosix::AsyncWrite(char const* buffer, int length, WriteFunctor const& done) {
+   Guard guard(*this);
+   CheckStart(_asyncWrite);
+   if (length <= 0) throw InvalidArgumentException();
+   CheckHandle();
+   StartOperation(_asyncWrite, done.IsNull());
+   Finally giveUp([this] { EndOperation(_asyncWrite); });
+   RegisterWrite(done, buffer, length);
+   giveUp.Dismiss();
+}
+
+void GenericStreamPosix::RegisterWrite(WriteFunctor const& done, char const* buffer, int length) {
+   auto const descriptor = HoldDescriptor();
+   if (!descriptor) throw CanceledException();
+   ThreadPoolPosix::GetThreadPoolPosix()->RegisterWriteHandle(
+      descriptor->Get(),
+      [self = Ref<GenericStreamPosix>(this), done = WriteFunctor(done), buffer, length](
+         int moved, void*, int, Exception* error) mutable {
+         self->WriteCb(done, moved, buffer, length, error);
+      },
+      buffer, length, _writeItem);
+}
+
+// The operation is complete when everything has been written. The rest is registered again, so that
+// a slow peer holds nobody up.
+void GenericStreamPosix::WriteCb(WriteFunctor& done, int moved, char const* buffer, int length,
+                                 Exception* error) {
+   Ref<ScheduledItem> ended;
+   std::unique_ptr<Exception> failure;
+   Guard guard(*this);
+   ended.Swap(_writeItem);
+   if (!error && moved < length) {
+      try {
+         return RegisterWrite(done, buffer + moved, length - moved);
+      } catch (Exception const& thrown) {
+         failure.reset(thrown.Clone());
+         error = failure.get();
+      }
+   }
+   _writeFun.Swap(done);
+   DoInvocation(false, error ? 0 : length, error);
+}
+
+void GenericStreamPosix::Close() {
+   Guard guard(*this);
+   CloseNoLock();
+}
+
+void GenericStreamPosix::CloseNoLock() {
+   Ref<ScheduledItem> reading, writing;
+   reading.Swap(_readItem);
+   writing.Swap(_writeItem);
+   // The poll thread has done with the descriptor when these return.
+   if (reading) reading->Cancel();
+   if (writing) writing->Cancel();
+   CloseSocket();
+}
+
+void GenericStreamPosix::EndOutput() {
+   if (auto const descriptor = HoldDescriptor()) shutdown(descriptor->Get(), SHUT_WR);
+}
+
+}

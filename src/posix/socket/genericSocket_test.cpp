@@ -1,0 +1,240 @@
+#include "posix/socket/genericSocket.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "posix/pool/testPool.h"
+#include "posix/socket/tcpStreamPosix.h"
+#include "posix/socket/testStream.h"
+
+namespace Tavrik::System {
+
+static std::string const kMuch(8 << 20, 'x');
+
+// A caller that hangs in a dead connection is lost to its pool for good.
+TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
+   ScopedPool pool;
+   for (SocketType type : {SOCKET_UNIX, SOCKET_ANON_PIPE})
+      for (bool reading : {true, false})
+         for (bool expiry : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << (reading ? " read" : " write")
+                                            << (expiry ? " expires" : " is closed"));
+            Conversation talk(type, reading);
+            reading ? talk.stream->SetReadTimeout(0) : talk.stream->SetWriteTimeout(0);
+            std::string result;
+            std::thread caller([&] {
+               char buffer[10];
+               result = Try([&] {
+                  if (reading)
+                     talk.stream->Read(buffer, 10);
+                  else
+                     talk.stream->Write(kMuch.data(), kMuch.size());
+               });
+            });
+            while (!talk.stream->CountTick()) std::this_thread::yield();
+            if (expiry)
+               talk.stream->Expire("");
+            else
+               talk.stream->Close();
+            caller.join();
+            EXPECT_EQ(result, expiry ? "Operation timed out" : "Operation was canceled");
+            if (!reading) {
+               EXPECT_LT(talk.ReadPeer().size(), kMuch.size());
+            }
+         }
+}
+
+// The number of a closed descriptor goes to the next connection, and with it the rest of the
+// buffer.
+TEST(GenericStream, NoByteReachesALaterConnection) {
+   for (int i = 0; i < 20; i++) {
+      Conversation talk;
+      std::thread writer([&] { Try([&] { talk.stream->Write(kMuch.data(), kMuch.size()); }); });
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      talk.stream->Close();
+      std::vector<SocketPair> later(10);
+      writer.join();
+      char byte;
+      for (SocketPair const& pair : later)
+         for (int end : pair.ends) EXPECT_EQ(recv(end, &byte, 1, MSG_DONTWAIT), -1);
+   }
+}
+
+TEST(GenericStream, RefusesWhatCannotWork) {
+   ScopedPool pool;
+   char buffer[10];
+   StreamResult first;
+   Conversation talk;
+   talk.stream->AsyncRead(buffer, 10, first.Read());
+   auto read = [&](Stream* stream) { return Try([&] { stream->Read(buffer, 10); }); };
+   auto asyncRead = [&](Stream* stream) {
+      return Try([&] { stream->AsyncRead(buffer, 10, [](auto...) {}); });
+   };
+   EXPECT_EQ(read(talk.stream.Get()), "Operation is already in progress");
+   EXPECT_EQ(asyncRead(talk.stream.Get()), "Operation is already in progress");
+   EXPECT_EQ(Try([&] { talk.stream->Write("", 0); }), "Invalid argument");
+   EXPECT_EQ(Try([&] { talk.stream->AsyncWrite("", 0, {}); }), "Invalid argument");
+
+   talk.stream->Close();
+   EXPECT_EQ(first.Get(), "Operation was canceled");
+   EXPECT_EQ(read(talk.stream.Get()), "Not initialized");
+   EXPECT_EQ(asyncRead(MakeRef<GenericStreamPosix>(SOCKET_TCP).Get()), "Not initialized");
+
+   // What could not even start must not block the direction.
+   Conversation other;
+   EXPECT_EQ(other.stream->Read(buffer, 0), 0);
+   std::string onForeignThread[2];
+   std::thread([&] {
+      onForeignThread[0] = asyncRead(other.stream.Get());
+      onForeignThread[1] = Try([&] { other.stream->AsyncWrite("x", 1, [](auto...) {}); });
+   }).join();
+   EXPECT_THAT(onForeignThread, testing::Each("Wrong Thread"));
+   StreamResult later;
+   other.stream->AsyncRead(buffer, 10, later.Read());
+   other.stream->Write("x", 1);
+   shutdown(other.peer.Get(), SHUT_WR);
+   EXPECT_EQ(later.Get(), "0");
+}
+
+// How a server waits for requests: no buffer and no thread while a connection is idle.
+TEST(GenericStream, TellsThatBytesAreThereAndReadsThemAtOnce) {
+   ScopedPool pool;
+   Conversation talk;
+   for (int i = 0; i < 3; i++) {
+      std::promise<std::string> got;
+      talk.stream->AsyncRead(nullptr, 0, [&](Stream* stream, Exception* error, int count) {
+         EXPECT_EQ(error, nullptr);
+         EXPECT_EQ(count, 0);
+         char buffer[10];
+         got.set_value(std::string(buffer, stream->Read(buffer, 10)));
+      });
+      EXPECT_EQ(write(talk.peer.Get(), "hello", 5), 5);
+      EXPECT_EQ(got.get_future().get(), "hello");
+   }
+}
+
+TEST(GenericStream, ALargeWriteCompletesOnceAndHoldsNobodyUp) {
+   for (char const* stress : {"false", "true"}) {
+      ScopedPool pool(Settings{{"stressPartialWrites", stress}});
+      Conversation talk;
+      StreamResult written;
+      talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), written.Write());
+
+      char byte;
+      std::thread reader([&] { talk.stream->Read(&byte, 1); });  // shares the descriptor
+      std::promise<void> ticked;
+      Ref<ScheduledItem> timer;
+      pool->ScheduleTimer([&] { ticked.set_value(); }, 1000, timer);
+      ticked.get_future().get();
+      EXPECT_EQ(write(talk.peer.Get(), "x", 1), 1);
+      reader.join();
+
+      std::string received;
+      std::thread peer([&] { received = talk.ReadPeer(); });
+      EXPECT_EQ(written.Get(), "ok");
+      talk.stream->EndOutput();
+      peer.join();
+      EXPECT_TRUE(received == kMuch);
+      EXPECT_EQ(write(talk.peer.Get(), "y", 1), 1);
+      EXPECT_EQ(talk.stream->Read(&byte, 1), 1) << "only the output has ended";
+   }
+}
+
+TEST(GenericStream, AWriteFailsWhenItsStreamIsClosedOrItsPeerGone) {
+   ScopedPool pool;
+   for (bool closed : {true, false}) {
+      Conversation talk;
+      StreamResult result;
+      talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), result.Write());
+      if (closed)
+         talk.stream->Close();
+      else
+         talk.peer.Reset();
+      EXPECT_EQ(result.Get(), closed ? "Operation was canceled" : GetErrorMessage(EPIPE));
+   }
+   Conversation pipe(SOCKET_ANON_PIPE, false);
+   pipe.peer.Reset();
+   EXPECT_EQ(Try([&] { pipe.stream->Write("x", 1); }), GetErrorMessage(EPIPE));
+}
+
+// A server's connections refer to their streams, and the functors to the connections.
+TEST(GenericStream, APoolThatEndsLetsGoOfItsStreams) {
+   struct Connection : ObjectImpl {
+      ~Connection() override { talk.stream->Close(); }
+      Conversation talk;
+      char byte;
+   };
+   int const before = CountDescriptors();
+   {
+      ScopedPool pool;
+      Ref<GenericStreamPosix> closed;
+      for (bool reading : {true, false}) {
+         Ref<Connection> const idle = MakeRef<Connection>();
+         if (reading)
+            idle->talk.stream->AsyncRead(&idle->byte, 1, [idle](auto...) {});
+         else
+            idle->talk.stream->AsyncWrite(kMuch.data(), kMuch.size(), [idle](auto...) {});
+         closed = idle->talk.stream;
+      }
+      pool->RequestShutdown();
+      closed->Close();
+   }
+   EXPECT_EQ(CountDescriptors(), before);
+}
+
+TEST(GenericStream, APoolThatEndsWaitsForNobodysResult) {
+   ScopedPool pool;
+   Conversation talk;
+   std::promise<void> waiting;
+   std::promise<std::string> result;
+   pool->ScheduleWorkItem([&] {
+      char byte;
+      talk.stream->AsyncRead(&byte, 1, {});
+      waiting.set_value();
+      result.set_value(Try([&] { talk.stream->WaitRead(); }));
+   });
+   waiting.get_future().wait();
+   pool.End();
+   EXPECT_EQ(result.get_future().get(), "Operation was canceled");
+}
+
+TEST(GenericStream, TellsItsEndpoints) {
+   sockaddr_in address = {};
+   address.sin_family = AF_INET;
+   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+   socklen_t size = sizeof(address);
+   Descriptor const listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+   ASSERT_EQ(bind(listener.Get(), (sockaddr*)&address, size), 0);
+   ASSERT_EQ(listen(listener.Get(), 1), 0);
+   ASSERT_EQ(getsockname(listener.Get(), (sockaddr*)&address, &size), 0);
+   Socket client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+   ASSERT_EQ(connect(client.fd, (sockaddr*)&address, size), 0);
+
+   Ref<StreamBase> stream;
+   CreateStreamFromTCPSocket(client, stream);
+   EXPECT_EQ(client.fd, -1);
+   Ref<BindingInfo> local, peer;
+   stream->GetBindingInfo(typeid(TCPBindingInfo), local, peer);
+   std::string const port = std::to_string(ntohs(address.sin_port));
+   EXPECT_EQ(peer->ToString(), "127.0.0.1:" + port);
+   EXPECT_EQ(stream->ToString(),
+             "TCP(local=" + local->ToString() + ", peer=127.0.0.1:" + port + ")");
+   stream->GetBindingInfo(typeid(AnonPipeBindingInfo), local, peer);
+   EXPECT_EQ(local, nullptr);
+   EXPECT_EQ(peer, nullptr);
+
+   stream->Close();
+   EXPECT_EQ(stream->ToString(), "TCP(<null>)");
+   EXPECT_THROW(stream->GetBindingInfo(typeid(TCPBindingInfo), local, peer),
+                NotInitializedException);
+
+   Conversation pipe(SOCKET_ANON_PIPE);
+   std::string const number = std::to_string(pipe.stream->HoldDescriptor()->Get());
+   pipe.stream->Close();
+   EXPECT_EQ(pipe.stream->ToString(), "ANONPIPE(" + number + ")");
+   pipe.stream->GetBindingInfo(typeid(AnonPipeBindingInfo), local, peer);
+   EXPECT_EQ(peer->ToString(), "ANONPIPE:" + number);
+}
+
+}

@@ -1,0 +1,125 @@
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <sys/resource.h>
+
+#include <random>
+#include <thread>
+
+#include <tavrik/system/clock.h>
+#include <tavrik/system/systemFactory.h>
+#include <tavrik/system/tcpSocket.h>
+
+#include "posix/pool/testPool.h"
+#include "posix/socket/testStream.h"
+
+namespace Tavrik::System {
+
+static Ref<TCPServerSocket> Listen(int& port) {
+   Ref<TCPServerSocket> server;
+   GetSystemFactory()->CreateTCPServerSocket(server);
+   server->BindAndListen("127.0.0.1", 0);
+   Ref<TCPBindingInfo> address;
+   server->GetTCPBindingInfo(address);
+   port = address->GetPort();
+   return server;
+}
+
+static bool Connect(Descriptor const& client, int port) {
+   sockaddr_in address = {};
+   address.sin_family = AF_INET;
+   address.sin_port = htons(port);
+   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+   return connect(client.Get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)) == 0;
+}
+
+TEST(SoakTCPServerSocket, ClosingEndsAnAcceptOnce) {
+   constexpr int Rounds = 1000;
+   ScopedPool pool;
+   std::atomic<int> port = 0;
+   std::vector<std::thread> clients;
+   for (int i = 0; i < 4; i++)
+      clients.emplace_back([&] {
+         while (port >= 0)
+            Connect(Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), port);
+      });
+
+   std::atomic<int> runs[Rounds] = {};
+   int connections = 0;
+   std::minstd_rand random;
+   for (auto& run : runs) {
+      int number;
+      Ref<TCPServerSocket> const server = Listen(number);
+      std::promise<std::string> result;
+      server->AsyncAccept([&](ServerSocket*, Exception* error, Stream* stream) {
+         EXPECT_EQ(!error, !!stream);
+         run++;
+         result.set_value(error ? error->what() : "");
+      });
+      port = number;
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 100));
+      server->Close();
+      std::string const text = result.get_future().get();
+      if (text.empty())
+         connections++;
+      else
+         EXPECT_EQ(text, "Operation was canceled");
+   }
+   port = -1;
+   for (auto& client : clients) client.join();
+   pool.End();
+   for (auto const& run : runs) EXPECT_EQ(run, 1);
+   std::cout << connections << " connections, " << Rounds - connections << " canceled\n";
+}
+
+// Too many clients must neither fill the log nor stop the service for longer than they stay.
+TEST(SoakTCPServerSocket, SurvivesAShortageOfDescriptors) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "the sanitizer takes an object for a broken one when it gets no descriptor";
+#endif
+   constexpr int Clients = 200;
+   constexpr int64_t Second = 1000000;
+   ScopedPool pool;
+   int port;
+   Ref<TCPServerSocket> const server = Listen(port);
+
+   // The clients' descriptors are beyond the limit that the server gets.
+   std::vector<Descriptor> clients;
+   for (int i = 0; i < Clients; i++) {
+      Descriptor const low(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+      clients.emplace_back(fcntl(low.Get(), F_DUPFD_CLOEXEC, 100));
+   }
+   rlimit limit;
+   getrlimit(RLIMIT_NOFILE, &limit);
+   limit.rlim_cur = 64;
+   setrlimit(RLIMIT_NOFILE, &limit);
+
+   std::atomic<int> served = 0, errors = 0;
+   ServerSocket::AcceptFunctor accept = [&](ServerSocket*, Exception* error, Stream* stream) {
+      if (error && std::string(error->what()) == "Operation was canceled") return;
+      server->AsyncAccept(accept);
+      if (error) {
+         errors++;
+         return;
+      }
+      served++;
+      stream->AsyncRead(nullptr, 0, [](auto...) {});  // keeps the stream until its client leaves
+   };
+   server->AsyncAccept(accept);
+
+   int64_t const start = GetMonotonicTime();
+   for (Descriptor const& client : clients) EXPECT_TRUE(Connect(client, port));
+   std::this_thread::sleep_for(std::chrono::seconds(3));
+   EXPECT_LT(served, 64);
+   std::cout << served << " served at once, ";
+   for (Descriptor& client : clients) {
+      client.Reset();
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+   }
+   while (served < Clients) std::this_thread::yield();
+   double const seconds = double(GetMonotonicTime() - start) / Second;
+   EXPECT_LT(errors / seconds, 12);
+   std::cout << "all " << Clients << " after " << seconds << " s, with " << errors << " errors\n";
+   server->Close();
+}
+
+}

@@ -1,0 +1,188 @@
+#include <tavrik/system/fileRoller.h>
+
+#include <sys/resource.h>
+
+#include <csignal>
+#include <random>
+
+#include <tavrik/exception.h>
+#include <tavrik/system/compressFile.h>
+#include <tavrik/system/systemFactory.h>
+
+#include "posix/descriptor.h"
+#include "system/log/testLogDirectory.h"
+
+namespace Tavrik::System {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsSupersetOf;
+
+Ref<FileRoller> MakeRoller(std::string const& directory, int maxFiles, unsigned flags = 0,
+                           std::string const& prefix = "agent") {
+   Ref<FileRoller> roller;
+   GetSystemFactory()->CreateFileRoller(directory, prefix, "-", ".log", maxFiles, flags, roller);
+   return roller;
+}
+
+void RotateAndWrite(FileRoller& roller, std::string const& text) {
+   Ref<Writer> writer;
+   roller.Rotate(writer);
+   writer->Write(text.data(), int(text.size()));
+}
+
+TEST(CompressFile, ReplacesTheFileByAGzipFile) {
+   LogDirectory const directory;
+   for (size_t size : {0, 1, 49152, 300'000}) {
+      SCOPED_TRACE(size);
+      std::string text(size, 'x');
+      for (size_t i = 0; i < size; ++i) text[i] = char(i * i >> 7);
+      std::string const source = directory.Write("file", text);
+      EXPECT_THAT(CompressFile(source, source + ".gz"),
+                  testing::StartsWith("Compression of " + source + " to " + source + ".gz took "));
+      EXPECT_THAT(directory.Names(), ElementsAre("file.gz"));
+      EXPECT_EQ(directory.Uncompress("file.gz"), text);
+   }
+   EXPECT_EQ(CompressFile("/missing", directory / "new"),
+             "Couldn't open source file /missing for compression: 6, giving up compression.\n");
+   EXPECT_THAT(directory.Names(), ElementsAre("file.gz"));
+}
+
+TEST(CompressFile, KeepsAFileThatItCannotReplace) {
+   LogDirectory const directory;
+   std::string text(300'000, 'x');
+   std::generate(text.begin(), text.end(), std::minstd_rand());
+   std::string const source = directory.Write("file", text);
+   signal(SIGXFSZ, SIG_IGN);
+   rlimit limit;
+   getrlimit(RLIMIT_FSIZE, &limit);
+   rlimit const low = {100'000, limit.rlim_max};
+   ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &low), 0);
+   std::string const report = CompressFile(source, source + ".gz");
+   setrlimit(RLIMIT_FSIZE, &limit);
+   EXPECT_EQ(report, "Failed to write to compressed file: 8, giving up on compression.");
+   EXPECT_THAT(directory.Names(), ElementsAre("file"));
+}
+
+TEST(FileRoller, KeepsTheNewestFiles) {
+   LogDirectory const directory;
+   directory.Write("agent-3.log.gz", "");
+   for (int i : {1, 2}) directory.Write("agent-" + std::to_string(i) + ".log", std::to_string(i));
+   Ref<FileRoller> const roller = MakeRoller(directory.Path(), 3, 3);
+   for (char const* text : {"4", "5", "6"}) RotateAndWrite(*roller, text);
+   EXPECT_THAT(directory.Names(),
+               ElementsAre("agent-4.log.gz", "agent-5.log.gz", "agent-6.log", "agent.log"));
+   EXPECT_EQ(directory.Uncompress("agent-4.log.gz"), "4");
+   EXPECT_EQ(directory.Read("agent.log"), "6");
+
+   int descriptor = -1;
+   MakeRoller(directory.Path(), 1)->Rotate(descriptor);
+   EXPECT_EQ(WriteAll(descriptor, "7", 1), 0);
+   close(descriptor);
+   EXPECT_THAT(directory.Names(), ElementsAre("agent-7.log", "agent.log"));
+}
+
+// Other people's files must neither count nor go.
+TEST(FileRoller, KnowsItsOwnNames) {
+   LogDirectory const directory;
+   std::vector<std::string> const others = {
+      "agent-0.log",  "agent-007.log",     "AGENT-3.log",        "agent-3.log.bak", "agent-.log",
+      "agent-3xlog",  "agent-3.log.gz.gz", "my-agent-3.log",     "agent-3",         "agent--3.log",
+      "agent- 3.log", "agent-+3.log",      "agent-99999999.LOG", "agent3.log",      "agent-3.gz"};
+   for (std::string const& name : others) directory.Write(name, "");
+   directory.Write("agent-12.log.gz", "");
+   directory.Write("agent-7.log", "");
+   RotateAndWrite(*MakeRoller(directory.Path(), 1), "");
+   std::vector<std::string> expected = others;
+   expected.push_back("agent-13.log");
+   EXPECT_THAT(directory.Names(), testing::UnorderedElementsAreArray(expected));
+}
+
+TEST(FileRoller, EndsAtTheLastIndex) {
+   LogDirectory const directory;
+   directory.Write("agent-4294967295.log", "");
+   Ref<Writer> writer;
+   try {
+      MakeRoller(directory.Path(), 2)->Rotate(writer);
+      ADD_FAILURE();
+   } catch (FullException const& error) {
+      EXPECT_STREQ(error.what(), "Container full: Reached maximum index: 4294967295");
+   }
+   EXPECT_THAT(directory.Names(), ElementsAre("agent-4294967295.log"));
+   directory.Write("agent-4294967296.log", "");
+   EXPECT_THROW(MakeRoller(directory.Path(), 2), NumberRangeException);
+}
+
+TEST(FileRoller, RefusesWhatItCannotServe) {
+   struct Case {
+      char const* directory;
+      int maxFiles;
+      char const *prefix, *detail;
+   };
+   for (auto const& [directory, maxFiles, prefix, detail] :
+        {Case{"/tmp", 0, "a", "Invalid value for the maximum number of files: 0"},
+         Case{"/tmp", -2, "a", "Invalid value for the maximum number of files: -2"},
+         Case{"/tmp", 2, "a+b",
+              "'a+b' contains unexpected regex meta characters (it matches "
+              "'[|()^$?*+{}[\\]\\\\]')"},
+         Case{"/missing", 2, "a", "'/missing' is not a directory"}}) {
+      try {
+         MakeRoller(directory, maxFiles, 0, prefix);
+         ADD_FAILURE() << detail;
+      } catch (InvalidArgumentException const& error) {
+         EXPECT_THAT(error.what(), HasSubstr(detail));
+      }
+   }
+}
+
+// Whoever may write to the directory must not reach files elsewhere through the log.
+TEST(FileRoller, FollowsNoPlantedLinks) {
+   for (bool isRelative : {false, true}) {
+      SCOPED_TRACE(isRelative);
+      LogDirectory const directory, other;
+      std::string const target = other.Write("target", "precious");
+      auto plant = [&](std::string const& name) {
+         ASSERT_EQ(symlink(target.c_str(), (directory / name).c_str()), 0);
+      };
+      std::string const path =
+         isRelative ? std::filesystem::relative(directory.Path()).string() : directory.Path();
+      Ref<FileRoller> const roller = MakeRoller(path, 3, FileRoller::Compress);
+      plant("agent-1.log");
+      plant("agent-1.log.gz");
+      RotateAndWrite(*roller, "first");
+      plant("agent-1.log.gz");
+      plant("agent-2.log");
+      int descriptor = -1;
+      roller->Rotate(descriptor);
+      EXPECT_EQ(WriteAll(descriptor, "second", 6), 0);
+      close(descriptor);
+      EXPECT_EQ(directory.Uncompress("agent-1.log.gz"), "first");
+      plant("agent-1.log");
+      RotateAndWrite(*roller, "third");
+      EXPECT_EQ(other.Read("target"), "precious");
+   }
+}
+
+// The previous file must still be whole when there is no next one.
+TEST(FileRoller, DeletesBeforeItCompresses) {
+   LogDirectory const directory;
+   for (char const* name : {"agent-1.log", "agent-2.log", "agent-3.log"})
+      directory.Write(name, "text");
+   Ref<FileRoller> const roller = MakeRoller(directory.Path(), 3, FileRoller::Compress);
+   if (!BecomeGuestIn(directory.Path())) GTEST_SKIP() << "needs root's rights";
+   Ref<Writer> writer;
+   try {
+      roller->Rotate(writer);
+      ADD_FAILURE();
+   } catch (FileIOException const& error) {
+      EXPECT_EQ(error.what(), "Failed to delete file : " + directory / "agent-1.log");
+   }
+   BecomeRoot();
+   EXPECT_EQ(directory.Read("agent-3.log"), "text");
+   RotateAndWrite(*roller, "next");
+   EXPECT_THAT(directory.Names(), ElementsAre("agent-2.log.gz", "agent-3.log.gz", "agent-4.log"));
+}
+
+}
+}

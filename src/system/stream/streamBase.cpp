@@ -1,0 +1,253 @@
+#include "system/stream/streamBase.h"
+
+#include <algorithm>
+#include <limits>
+#include <memory>
+#include <utility>
+
+#include <tavrik/assert.h>
+#include <tavrik/finally.h>
+#include <tavrik/system/clock.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/threadPool.h>
+
+#include "main/logger/defaultLogger.h"
+#include "system/stream/timeoutTicker.h"
+
+namespace Tavrik::System {
+
+// A thread may be completing operations of several streams, one inside the other.
+class StreamBase::CompletingState {
+public:
+   CompletingState(StreamBase* stream, bool isRead) : isRead(isRead), _stream(stream) {
+      TAVRIK_ASSERT_TEXT(!Find(stream), "sCompletingState == __null");
+      sInnermost = this;
+   }
+   ~CompletingState() { sInnermost = _outer; }
+
+   static CompletingState* Find(StreamBase* stream) {
+      CompletingState* found = sInnermost;
+      while (found && found->_stream != stream) found = found->_outer;
+      return found;
+   }
+
+   bool const isRead;
+   bool completed = false;  // a wait has collected the result
+
+private:
+   static thread_local CompletingState* sInnermost;
+
+   StreamBase* const _stream;
+   CompletingState* const _outer = sInnermost;
+};
+
+thread_local StreamBase::CompletingState* StreamBase::CompletingState::sInnermost = nullptr;
+
+void StreamBase::CheckStart(AsyncState const& async) {
+   if (async.state == AsyncState::TIMEDOUT) throw InvalidStateException();
+   if (async.state == AsyncState::PENDING) throw InProgressException();
+}
+
+void StreamBase::StartOperation(AsyncState& async, bool noCallback) {
+   if (HasUncollectedResult(async)) {  // and nobody will collect it now
+      async.waiting = false;
+      Broadcast();
+   }
+   async.state = AsyncState::PENDING;
+   async.noCallback = noCallback;
+   async.ticksLeft = async.timeoutTicks;
+}
+
+bool StreamBase::EndOperation(AsyncState& async) {
+   async.state = AsyncState::NONE;
+   return std::exchange(async.expired, false);
+}
+
+void StreamBase::DoInvocation(bool isRead, int result, Exception* error) {
+   AsyncState& async = isRead ? _asyncRead : _asyncWrite;
+   if (async.state == AsyncState::TIMEDOUT) return;
+   TAVRIK_ASSERT_TEXT(async.state == AsyncState::PENDING, "async.state == AsyncState::PENDING");
+
+   std::unique_ptr<Exception> timeout;
+   if (std::exchange(async.expired, false)) {
+      timeout = std::make_unique<TimeoutException>();
+      error = timeout.get();
+      result = 0;
+   }
+   CompletingState marker(this, isRead);
+   async.exception = error;
+   async.xferedBytes = result;
+   async.completingState = &marker;
+   async.state = AsyncState::COMPLETING;
+   Broadcast();
+
+   // The functor may have started the next operation, which may even have completed elsewhere.
+   auto isCurrent = [&] {
+      return async.state == AsyncState::COMPLETING && async.completingState == &marker;
+   };
+   Finally finish([&] {
+      while (isCurrent() && async.waiting) Wait();
+      if (isCurrent()) async.state = AsyncState::NONE;
+      if (async.completingState == &marker) async.completingState = nullptr;
+   });
+   if (async.noCallback)
+      async.waiting = true;
+   else
+      CallFunctor(isRead, result, error);
+}
+
+void StreamBase::CallFunctor(bool isRead, int result, Exception* error) {
+   ReadFunctor readFun;
+   WriteFunctor writeFun;
+   if (isRead)
+      readFun.Swap(_readFun);
+   else
+      writeFun.Swap(_writeFun);
+
+   // The functors end before the lock is taken again, together with all that they hold.
+   Unguard unguard(*this);
+   try {
+      if (isRead)
+         std::exchange(readFun, {}).Invoke(this, error, result);
+      else
+         std::exchange(writeFun, {}).Invoke(this, error);
+   } catch (Exception const& thrown) {
+      Ref<Service::Logger> const log = Service::HoldDefaultLogger();
+      if (isRead)
+         TAVRIK_LOG(log, panic, "Unexpected exception in readFun.Invoke: %1 : %2", thrown.what(),
+                    thrown.Where());
+      else
+         TAVRIK_LOG(log, panic, "Unexpected exception in writeFun.Invoke: %1", thrown.what());
+   }
+}
+
+void StreamBase::CheckWait(AsyncState const& async) {
+   if (async.state == AsyncState::TIMEDOUT) throw InvalidStateException();
+   if (async.state == AsyncState::NONE) throw NotInProgressException();
+}
+
+int StreamBase::WaitIOInt(bool isRead, int64_t microseconds) {
+   AsyncState& async = isRead ? _asyncRead : _asyncWrite;
+   int64_t const start = GetMonotonicTime();
+   Guard guard(*this);
+   CheckWait(async);
+   bool const hasFunctor = async.state == AsyncState::PENDING && !async.noCallback;
+   if (hasFunctor && async.waiting) throw InProgressException();
+   async.waiting = true;
+   Finally leave([&] {
+      if (async.state == AsyncState::PENDING && async.noCallback)
+         async.state = AsyncState::TIMEDOUT;
+      async.waiting = false;
+      Broadcast();  // the worker that completes the operation may wait for us
+   });
+
+   while (async.state == AsyncState::PENDING) {
+      // A pool that is shutting down may complete nothing any more, and waits for this thread.
+      constexpr int64_t LookAfter = 1000000;
+      if (IsEnlisted() && GetThreadPool()->IsShuttingDown()) throw CanceledException();
+      int64_t const left =
+         microseconds < 0 ? LookAfter : microseconds - (GetMonotonicTime() - start);
+      if (left <= 0) throw TimeoutException();
+      TimedWait(std::min(left, LookAfter));
+   }
+   CheckWait(async);  // somebody else may have taken the result
+   async.completingState->completed = true;
+   async.completingState = nullptr;
+   async.state = AsyncState::NONE;
+   if (async.exception) async.exception->Throw();
+   return async.xferedBytes;
+}
+
+void StreamBase::WaitWrite() {
+   WaitIOInt(false, -1);
+}
+
+int StreamBase::WaitRead() {
+   return WaitIOInt(true, -1);
+}
+
+void StreamBase::TimedWaitWrite(int64_t microseconds) {
+   if (microseconds < 0) throw InvalidArgumentException();
+   WaitIOInt(false, microseconds);
+}
+
+int StreamBase::TimedWaitRead(int64_t microseconds) {
+   if (microseconds < 0) throw InvalidArgumentException();
+   return WaitIOInt(true, microseconds);
+}
+
+bool StreamBase::HasCompletedInt(bool isRead) {
+   Guard guard(*this);
+   CompletingState const* marker = CompletingState::Find(this);
+   if (!marker || marker->isRead != isRead) throw WrongThreadException();
+   return marker->completed;
+}
+
+void StreamBase::SetTimeoutInt(AsyncState& async, int64_t microseconds) {
+   constexpr int64_t MostTicks = std::numeric_limits<int>::max();
+   int const ticks = microseconds < 0
+                        ? 0
+                        : std::min(microseconds / TimeoutTicker::TickMicroseconds + 1, MostTicks);
+   {
+      Guard guard(*this);
+      async.timeoutTicks = ticks;
+      async.ticksLeft = ticks;
+      if (!ticks || _registeredWithTicker) return;
+   }
+   TimeoutTicker::GetTicker().RegisterStream(this);
+   Guard guard(*this);
+   _registeredWithTicker = true;
+}
+
+void StreamBase::FinalDecRef(std::type_info const& type) {
+   if (_registeredWithTicker) TimeoutTicker::GetTicker().UnregisterStream(this);
+   WeakLinkableImpl::FinalDecRef(type);
+}
+
+bool StreamBase::CountTick() {
+   auto count = [](AsyncState& async) {
+      if (async.state != AsyncState::PENDING) return false;
+      int left = async.ticksLeft;
+      while (left > 0 && !async.ticksLeft.compare_exchange_weak(left, left - 1)) continue;
+      return left == 1;
+   };
+   bool const write = count(_asyncWrite), read = count(_asyncRead);
+   return write || read;
+}
+
+void StreamBase::Expire(std::string const& description) {
+   // The operation may have ended since its last tick, and the next one may have begun.
+   auto expire = [](AsyncState& async) {
+      bool const isOver = async.state == AsyncState::PENDING && !async.ticksLeft;
+      if (!isOver || !async.timeoutTicks || async.expired) return 0;
+      async.expired = true;
+      return async.timeoutTicks;
+   };
+   int write, read;
+   {
+      Guard guard(*this);
+      write = expire(_asyncWrite);
+      read = expire(_asyncRead);
+      if (write || read) CloseNoLock();
+   }
+   Ref<Service::Logger> const log = Service::HoldDefaultLogger();
+   for (auto const& [name, ticks] : {std::pair("Write", write), {"Read", read}})
+      if (ticks)
+         TAVRIK_LOG(log, warning, "%1 timeout after approximately %2ms. Closing stream %3", name,
+                    ticks * int64_t{5000}, description);
+}
+
+size_t StreamBase::WriteSome(std::span<std::string_view const> pieces) {
+   std::string joined;
+   for (std::string_view piece : pieces) joined += piece;
+   Write(joined.data(), int(joined.size()));
+   return joined.size();
+}
+
+void StreamBase::GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
+                                Ref<BindingInfo>& peer) {
+   local = type == typeid(Authd::AuthdBindingInfo) ? _authdBindingInfo : nullptr;
+   peer = nullptr;
+}
+
+}
