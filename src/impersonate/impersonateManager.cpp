@@ -23,11 +23,11 @@ public:
    Ref<System::AuthTokenHelper> const _authToken;  // may be empty
 };
 
-static constexpr char ContextKey[] = "ImpersonationContext";
+static constexpr char kContextKey[] = "ImpersonationContext";
 
 static Ref<SessionObject> FindContext(Session* session) {
    Ref<SessionObject> context;
-   session->LookupObject(ContextKey, context);
+   session->LookupObject(kContextKey, context);
    return context;
 }
 
@@ -38,13 +38,13 @@ public:
    void StartSessionImpersonation(Session* session, std::string const& userName,
                                   Ref<System::AuthTokenHelper> token) override {
       GetImpersonateManager();  // throws after Shutdown
-      session->SetObject(ContextKey, MakeRef<ImpersonateSessionObject>(userName, token).Get());
+      session->SetObject(kContextKey, MakeRef<ImpersonateSessionObject>(userName, token).Get());
       TAVRIK_LOG(HoldDefaultLogger(), info, "Impersonating user %1 in session %2", userName,
                  session->GetId());
    }
 
    void StopSessionImpersonation(Session* session) override {
-      session->SetObject(ContextKey, nullptr);
+      session->SetObject(kContextKey, nullptr);
       TAVRIK_LOG(HoldDefaultLogger(), info, "Stopped impersonating in session %1",
                  session->GetId());
    }

@@ -163,12 +163,12 @@ TEST_F(AccumulatorMapTest, RecordingWhileTheThreadEnds) {
 
 // Workers, readers and whoever clears the counters use them at once.
 TEST_F(AccumulatorMapTest, ManyThreads) {
-   constexpr int numThreads = 4, numScopes = 2000;
-   std::atomic<int> running = numThreads;
+   constexpr int kNumThreads = 4, kNumScopes = 2000;
+   std::atomic<int> running = kNumThreads;
    std::vector<std::thread> threads;
-   for (int i = 0; i < numThreads; ++i) {
+   for (int i = 0; i < kNumThreads; ++i) {
       threads.emplace_back([&, i] {
-         for (int n = 0; n < numScopes; ++n) {
+         for (int n = 0; n < kNumScopes; ++n) {
             TlsScope scope;
             Record("Shared", 1);
             RecordAs<LwMeterAccumulator>("Meter", n);

@@ -78,12 +78,12 @@ public:
    }
 
 private:
-   static constexpr uint64_t stepsPerCharacter = 1000;
+   static constexpr uint64_t kStepsPerCharacter = 1000;
 
    void FilterCounters(CounterTree const& counters, Selection& selection) override {
       uint64_t steps = 0;
       for (auto const& [name, node] : counters) {
-         steps += name.size() * stepsPerCharacter;
+         steps += name.size() * kStepsPerCharacter;
          Position begin(name.data(), &steps), end(name.data() + name.size(), &steps);
          if (boost::regex_search(begin, end, _expression)) selection.insert(&node);
       }

@@ -244,7 +244,7 @@ TEST_F(ChannelTest, ASubscriberClosesItsWriterWhenItEnds) {
    }
 }
 
-constexpr int PostingThreads = 8;
+constexpr int kPostingThreads = 8;
 
 // Notices what must not happen to a reader. One reader's calls exclude one another, so it needs no
 // lock.
@@ -261,7 +261,7 @@ struct Observer : ObjectImpl {
       calls++;
       if (closed) callsAfterClose++;
    }
-   std::array<int, PostingThreads> numbers = {};
+   std::array<int, kPostingThreads> numbers = {};
    int calls = 0;
    int disorders = 0;
    int callsAfterClose = 0;
@@ -269,17 +269,17 @@ struct Observer : ObjectImpl {
 };
 
 TEST_F(ChannelTest, NothingIsLostOrOvertakenWhileReadersComeAndGo) {
-   constexpr int messagesOfEach = 100'000 / PostingThreads;
+   constexpr int kMessagesOfEach = 100'000 / kPostingThreads;
    auto const all = MakeRef<Observer>();
    Ref<ChannelReader> const reader = Listen("/a", true, MakeFunctor(all, &Observer::Hear));
 
-   std::atomic<int> posting = PostingThreads;
+   std::atomic<int> posting = kPostingThreads;
    std::vector<std::thread> threads;
-   for (int thread = 0; thread < PostingThreads; ++thread)
+   for (int thread = 0; thread < kPostingThreads; ++thread)
       threads.emplace_back([&, thread] {
          pool->EnlistThisThread();
          Ref<ChannelWriter> const writer = OpenWriter("/a/b");
-         for (int i = 1; i <= messagesOfEach; ++i) writer->Post(new Message(thread, i), false);
+         for (int i = 1; i <= kMessagesOfEach; ++i) writer->Post(new Message(thread, i), false);
          writer->Close();
          posting--;
          pool->DelistThisThread();
@@ -297,7 +297,7 @@ TEST_F(ChannelTest, NothingIsLostOrOvertakenWhileReadersComeAndGo) {
       });
    for (std::thread& thread : threads) thread.join();
    Heard();
-   EXPECT_EQ(all->calls, PostingThreads * messagesOfEach);
+   EXPECT_EQ(all->calls, kPostingThreads * kMessagesOfEach);
    reader->Close();
 }
 

@@ -103,19 +103,19 @@ TEST_F(DocumentHandlerTest, AnswersOneRequestAfterTheOther) {
 // The length has been announced: the client must neither wait for more nor take the rest for the
 // next response.
 TEST_F(DocumentHandlerTest, FilesMayChangeWhileTheyAreSent) {
-   constexpr size_t size = 50'000'000;  // more than all buffers on the way
+   constexpr size_t kSize = 50'000'000;  // more than all buffers on the way
    std::string const path = files.Write("docs/large.txt", "");
-   for (size_t newSize : {size + 1000, size_t(1000)}) {
-      std::filesystem::resize_file(path, size);
+   for (size_t newSize : {kSize + 1000, size_t(1000)}) {
+      std::filesystem::resize_file(path, kSize);
       TestClient client = server.Connect();
       client.Send("GET /large.txt HTTP/1.1\r\n\r\n");
       EXPECT_THAT(client.ReadHead(), HasSubstr("Content-Length: 50000000\r\n"));
       std::filesystem::resize_file(path, newSize);
-      if (newSize > size) {
-         EXPECT_EQ(client.ReadBody(size).size(), size);
+      if (newSize > kSize) {
+         EXPECT_EQ(client.ReadBody(kSize).size(), kSize);
          EXPECT_THAT(client.Ask("HEAD /large.txt HTTP/1.1\r\n\r\n"), StartsWith("HTTP/1.1 200"));
       } else {
-         EXPECT_LT(client.ReadToEnd().size(), size);
+         EXPECT_LT(client.ReadToEnd().size(), kSize);
       }
    }
 }

@@ -39,16 +39,16 @@ public:
    void Return(HttpConnection* connection) {
       {
          System::Guard guard(_lock);
-         if (_free.size() < MaxFree) return _free.push_back(connection);
+         if (_free.size() < kMaxFree) return _free.push_back(connection);
       }
       delete connection;
    }
 
 private:
    // A burst of slow clients must not cost memory for years.
-   static constexpr size_t MaxFree = 256;
+   static constexpr size_t kMaxFree = 256;
 
-   Pool() { _free.reserve(MaxFree); }
+   Pool() { _free.reserve(kMaxFree); }
 
    System::NativeMutex _lock;
    std::vector<HttpConnection*> _free;

@@ -13,7 +13,7 @@ public:
    explicit ClosingStream(Ref<System::Stream> const& stream) : _stream(stream) {}
 
    void Start() {
-      System::GetThreadPool()->ScheduleTimer([stream = _stream] { stream->Close(); }, Patience,
+      System::GetThreadPool()->ScheduleTimer([stream = _stream] { stream->Close(); }, kPatience,
                                              _timer);
       try {
          Read();
@@ -23,8 +23,8 @@ public:
    }
 
 private:
-   static constexpr int64_t Patience = 1000000;
-   static constexpr int MaxDropped = 256 * 1024;
+   static constexpr int64_t kPatience = 1000000;
+   static constexpr int kMaxDropped = 256 * 1024;
 
    void Read() {
       _stream->AsyncRead(_dropped, sizeof(_dropped), MakeFunctor(this, &ClosingStream::Dropped));
@@ -44,7 +44,7 @@ private:
 
    Ref<System::Stream> const _stream;
    Ref<System::ScheduledItem> _timer;
-   int _left = MaxDropped;
+   int _left = kMaxDropped;
    char _dropped[16384];
 };
 

@@ -42,20 +42,20 @@ TEST(HttpSvc, StartsOnceWithASocketAndAHandler) {
 }
 
 TEST(HttpSvc, AnswersWhatItsHandlersHaveBegunWhenTheApplicationEnds) {
-   constexpr int count = 20;
+   constexpr int kCount = 20;
    Service::InitApp();
    Service::App* const app = Service::GetApp();
    TestService server;
    std::atomic<int> begun = 0;
    System::Gate allBegun;
    server.Start([&](Request* request, Response* response) {
-      if (++begun == count) allBegun.Open();
+      if (++begun == kCount) allBegun.Open();
       while (!app->GetThreadPool()->IsShuttingDown()) System::GetThisThread()->Sleep(1000);
       Greet(request, response);
    });
    std::vector<TestClient> idle, waiting;
    for (int i = 0; i < 50; ++i) idle.push_back(server.Connect());
-   for (int i = 0; i < count; ++i) {
+   for (int i = 0; i < kCount; ++i) {
       waiting.push_back(server.Connect());
       waiting.back().Send("GET / HTTP/1.1\r\n\r\n");
    }

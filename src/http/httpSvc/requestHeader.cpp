@@ -19,22 +19,22 @@ void RequestHeader::ClearHeader() {
 }
 
 void RequestHeader::FromString(std::string_view head) {
-   constexpr std::string_view LineEnd = "\r\n";
-   size_t const end = std::min(head.find(LineEnd), head.size());
+   constexpr std::string_view kLineEnd = "\r\n";
+   size_t const end = std::min(head.find(kLineEnd), head.size());
    ReadRequestLine(head.substr(0, end));
-   head.remove_prefix(std::min(end + LineEnd.size(), head.size()));
+   head.remove_prefix(std::min(end + kLineEnd.size(), head.size()));
    Header::FromString(head, false);
 }
 
 // Clients may rely on it: what follows the letters of the method counts as the path, and the
 // version may stand anywhere.
 void RequestHeader::ReadRequestLine(std::string_view line) {
-   static constexpr std::pair<std::string_view, HttpMethod> Methods[] = {
+   static constexpr std::pair<std::string_view, HttpMethod> kMethods[] = {
       {kGet, HttpMethod::Get},   {kPut, HttpMethod::Put},       {kPost, HttpMethod::Post},
       {kHead, HttpMethod::Head}, {kDelete, HttpMethod::Delete}, {kConnect, HttpMethod::Connect}};
-   auto const method = std::find_if(std::begin(Methods), std::end(Methods),
+   auto const method = std::find_if(std::begin(kMethods), std::end(kMethods),
                                     [&](auto& known) { return line.starts_with(known.first); });
-   if (method == std::end(Methods)) throw NotSupportedException();
+   if (method == std::end(kMethods)) throw NotSupportedException();
    _method = method->second;
    _version = line.find(kHttp11) != line.npos ? kHttp11Version : kHttp10Version;
 

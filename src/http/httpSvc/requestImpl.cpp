@@ -267,10 +267,10 @@ bool RequestImpl::HasField(std::string_view name, std::string_view value) const 
 }
 
 bool RequestImpl::GetAuthorization(std::string& user, std::string& password) {
-   constexpr std::string_view Scheme = "Basic ";
+   constexpr std::string_view kScheme = "Basic ";
    auto const field = _header->FindField("Authorization");
-   if (!field || !field->starts_with(Scheme)) return false;
-   std::string const decoded = StringUtil::Base64Decode(std::string(field->substr(Scheme.size())));
+   if (!field || !field->starts_with(kScheme)) return false;
+   std::string const decoded = StringUtil::Base64Decode(std::string(field->substr(kScheme.size())));
    size_t const colon = decoded.find(':');
    if (colon == decoded.npos) return false;
    user = decoded.substr(0, colon);

@@ -18,11 +18,11 @@ void ResponseHeader::SetKeepAlive(bool keepAlive) {
 }
 
 void ResponseHeader::SetCacheResponse(bool cache) {
-   constexpr char CacheControl[] = "Cache-Control";
+   constexpr char kCacheControl[] = "Cache-Control";
    if (cache)
-      RemoveField(CacheControl);
+      RemoveField(kCacheControl);
    else
-      SetField(CacheControl, "no-cache");
+      SetField(kCacheControl, "no-cache");
 }
 
 void ResponseHeader::SetContentType(std::string const& type, std::string const& charset) {

@@ -60,8 +60,8 @@ size_t ResponseImpl::GetBuffered() const {
 }
 
 void ResponseImpl::AppendToBuffer(std::string_view data) {
-   constexpr size_t PieceSize = 16384;
-   if (!_buffer) _buffer = std::make_unique<DynamicCharBuffer>(PieceSize, 0);
+   constexpr size_t kPieceSize = 16384;
+   if (!_buffer) _buffer = std::make_unique<DynamicCharBuffer>(kPieceSize, 0);
    _buffer->Append(data.data(), data.size());
    _bytesProcessed += data.size();
 }
@@ -202,7 +202,7 @@ static size_t WriteToStream(System::Stream& stream, std::span<std::string_view c
 // What the client doesn't take at once goes into _unsent.
 void ResponseImpl::Transmit(std::string_view data, std::string_view footer) {
    size_t const total = _front.size() + GetBuffered() + data.size() + footer.size();
-   std::array<std::string_view, System::StreamBase::MaxPieces> pieces;
+   std::array<std::string_view, System::StreamBase::kMaxPieces> pieces;
    size_t count = 0;
    auto const send = [&] {
       std::span const ready(pieces.data(), std::exchange(count, 0));
@@ -240,8 +240,8 @@ void ResponseImpl::Transmit(std::string_view data, std::string_view footer) {
 
 // What is to go out next. The write time-out is that of one write, however large the answer is.
 std::string_view ResponseImpl::GetUnsent() const {
-   constexpr size_t PieceSize = 256 * 1024;
-   return std::string_view(_unsent).substr(_sent, PieceSize);
+   constexpr size_t kPieceSize = 256 * 1024;
+   return std::string_view(_unsent).substr(_sent, kPieceSize);
 }
 
 void ResponseImpl::Sent(size_t count) {
@@ -303,9 +303,9 @@ void ResponseImpl::RestSent(Exception* error, int length, Functor<void> const& n
 void ResponseImpl::SendContinue() {
    if (IsHeaderSent() || _isBroken || !_stream)
       throw IOException("IO error: Cannot send continue -- not in state where output is valid.");
-   static constexpr std::string_view Line = "HTTP/1.1 100 Continue\r\n\r\n";
+   static constexpr std::string_view kLine = "HTTP/1.1 100 Continue\r\n\r\n";
    ApplyTimeout();
-   _stream->Write(Line.data(), int(Line.size()));
+   _stream->Write(kLine.data(), int(kLine.size()));
 }
 
 }

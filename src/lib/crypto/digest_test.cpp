@@ -39,9 +39,9 @@ struct Functions {
    }
 };
 
-Functions<MD5Context, 16> constexpr md5{MD5Init, MD5Update, MD5Final};
-Functions<SHA1Context, 20> constexpr sha1{SHA1Init, SHA1Update, SHA1Final};
-Functions<SHA256Context, 32> constexpr sha256{SHA256_Init, SHA256_Update, SHA256_Final};
+Functions<MD5Context, 16> constexpr kMd5{MD5Init, MD5Update, MD5Final};
+Functions<SHA1Context, 20> constexpr kSha1{SHA1Init, SHA1Update, SHA1Final};
+Functions<SHA256Context, 32> constexpr kSha256{SHA256_Init, SHA256_Update, SHA256_Final};
 
 std::string Hex(Bytes const& bytes) {
    std::string text;
@@ -69,22 +69,22 @@ std::string DigestOfAllLengths(Digest digest) {
 
 TEST(WordSizeDigest, GivesTheStandardDigests) {
    Bytes const abc{'a', 'b', 'c'};
-   EXPECT_EQ(Hex(md5(abc)), "900150983cd24fb0d6963f7d28e17f72");
-   EXPECT_EQ(Hex(sha1(abc)), "a9993e364706816aba3e25717850c26c9cd0d89d");
-   EXPECT_EQ(Hex(sha256(abc)), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+   EXPECT_EQ(Hex(kMd5(abc)), "900150983cd24fb0d6963f7d28e17f72");
+   EXPECT_EQ(Hex(kSha1(abc)), "a9993e364706816aba3e25717850c26c9cd0d89d");
+   EXPECT_EQ(Hex(kSha256(abc)), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
 
-   EXPECT_EQ(DigestOfAllLengths(md5), "0e31983fb09e7f80b96e5ec823d6bb1a");
-   EXPECT_EQ(DigestOfAllLengths(sha1), "c2add6cb3908952ddaf192d7f14c30588649e3b5");
-   EXPECT_EQ(DigestOfAllLengths(sha256),
+   EXPECT_EQ(DigestOfAllLengths(kMd5), "0e31983fb09e7f80b96e5ec823d6bb1a");
+   EXPECT_EQ(DigestOfAllLengths(kSha1), "c2add6cb3908952ddaf192d7f14c30588649e3b5");
+   EXPECT_EQ(DigestOfAllLengths(kSha256),
              "8c7c9ff69da76fc28823a1cb97268672663e628e1ea955868b16db46bab0545d");
 }
 
 TEST(Digest, PiecesMakeNoDifference) {
    Bytes const message = Message(1000);
    for (size_t pieceSize : {1, 63, 64, 65, 128, 200}) {
-      EXPECT_EQ(md5(message, pieceSize), md5(message));
-      EXPECT_EQ(sha1(message, pieceSize), sha1(message));
-      EXPECT_EQ(sha256(message, pieceSize), sha256(message));
+      EXPECT_EQ(kMd5(message, pieceSize), kMd5(message));
+      EXPECT_EQ(kSha1(message, pieceSize), kSha1(message));
+      EXPECT_EQ(kSha256(message, pieceSize), kSha256(message));
    }
 }
 

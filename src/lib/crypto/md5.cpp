@@ -30,20 +30,20 @@ struct MD5 {
       uint32_t const b = Word<step, 1>(words);
       uint32_t const c = Word<step, 2>(words);
       uint32_t const d = Word<step, 3>(words);
-      int constexpr round = step / 16;
+      int constexpr kRound = step / 16;
       a += kSines[step];
-      if constexpr (round == 0) {
+      if constexpr (kRound == 0) {
          a += message[step] + (d ^ (b & (c ^ d)));
-      } else if constexpr (round == 1) {
+      } else if constexpr (kRound == 1) {
          // Two sums: the first does not wait for b, the word that comes last.
          a += message[(5 * step + 1) % 16] + (c & ~d);
          a += b & d;
-      } else if constexpr (round == 2) {
+      } else if constexpr (kRound == 2) {
          a += message[(3 * step + 5) % 16] + (b ^ (c ^ d));
       } else {
          a += message[7 * step % 16] + (c ^ (b | ~d));
       }
-      a = b + std::rotl(a, kShifts[round][step % 4]);
+      a = b + std::rotl(a, kShifts[kRound][step % 4]);
    }
 };
 

@@ -46,8 +46,8 @@ bool HasShaInstructions() {
 
 SHA_INSTRUCTIONS void CompressSHA1Native(uint32_t* state, uint8_t const* blocks, size_t count) {
    __m128i const bigEndian = _mm_set_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
-   int constexpr reversed = 0x1B;
-   __m128i words = _mm_shuffle_epi32(Load(state), reversed);
+   int constexpr kReversed = 0x1B;
+   __m128i words = _mm_shuffle_epi32(Load(state), kReversed);
    for (; count > 0; --count, blocks += kBlockSize) {
       __m128i message[4];
       for (int i = 0; i < 4; ++i) message[i] = _mm_shuffle_epi8(Load(blocks + 16 * i), bigEndian);
@@ -60,7 +60,7 @@ SHA_INSTRUCTIONS void CompressSHA1Native(uint32_t* state, uint8_t const* blocks,
       words = _mm_add_epi32(words, start);
       state[4] += std::rotl(uint32_t(_mm_extract_epi32(before, 3)), 30);
    }
-   Store(state, _mm_shuffle_epi32(words, reversed));
+   Store(state, _mm_shuffle_epi32(words, kReversed));
 }
 
 SHA_INSTRUCTIONS void CompressSHA256Native(uint32_t* state, uint8_t const* blocks, size_t count) {

@@ -27,7 +27,7 @@ constexpr std::array<int, 256> EscapedBytes() {
 
 std::string Own(char* text, size_t length) {
    HeapText const owned(text);
-   if (!text) OutOfMemory();
+   if (!text) PanicMemAlloc();
    return {text, length};
 }
 

@@ -12,7 +12,7 @@
 #include "lib/misc/heapText.h"
 
 using Tavrik::Lib::HeapText;
-using Tavrik::Lib::OutOfMemory;
+using Tavrik::Lib::PanicMemAlloc;
 
 namespace {
 
@@ -39,7 +39,7 @@ bool ShouldCoalesce(int count, size_t totalSize) {
 // Zeroed: whatever the entries don't fill must not end up in a file.
 HeapText NewBuffer(size_t size) {
    HeapText buffer(static_cast<char*>(std::calloc(std::max<size_t>(size, 1), 1)));
-   if (!buffer) OutOfMemory();
+   if (!buffer) PanicMemAlloc();
    return buffer;
 }
 

@@ -13,7 +13,7 @@
 
 using Tavrik::Lib::NewText;
 using Tavrik::Lib::OpenDirectory;
-using Tavrik::Lib::OutOfMemory;
+using Tavrik::Lib::PanicMemAlloc;
 using Tavrik::Lib::ReadDirectory;
 using Tavrik::System::Descriptor;
 
@@ -132,7 +132,7 @@ int File_ListDirectory(char const* path, char*** names) {
    if (!directory.IsOpen() || !ReadDirectory(directory.Get(), &found)) return -1;
    if (names) {
       *names = static_cast<char**>(std::malloc((found.size() + 1) * sizeof(char*)));
-      if (!*names) OutOfMemory();
+      if (!*names) PanicMemAlloc();
       std::transform(found.begin(), found.end(), *names, [](auto& name) { return NewText(name); });
    }
    return int(found.size());

@@ -63,7 +63,7 @@ Child* ChildOf(uintptr_t slot) {
 template <class T>
 T* NewNode(bool value) {
    T* node = new (std::nothrow) T(value);
-   if (!node) AllocationFailure();
+   if (!node) PanicUnrecoverableAllocation();
    return node;
 }
 

@@ -59,8 +59,8 @@ Result Convert(char const* from, char const* to, std::string_view input, DynBuf*
    return result;
 }
 
-bool NewText(char const* from, char const* to, std::string_view input, size_t terminator,
-             Result worst, char** text, size_t* length) {
+bool ConvertToNewText(char const* from, char const* to, std::string_view input, size_t terminator,
+                      Result worst, char** text, size_t* length) {
    static char constexpr kZeros[4] = {};
    OwnedDynBuf output;
    *text = nullptr;
@@ -76,28 +76,32 @@ bool NewText(char const* from, char const* to, std::string_view input, size_t te
 }
 
 Bool CodeSet_Utf8ToCurrent(char const* input, size_t size, char** output, size_t* length) {
-   return NewText("UTF-8", Current(), {input, size}, 4, Result::Incomplete, output, length);
+   return ConvertToNewText("UTF-8", Current(), {input, size}, 4, Result::Incomplete, output,
+                           length);
 }
 
 Bool CodeSet_CurrentToUtf8(char const* input, size_t size, char** output, size_t* length) {
-   return NewText(Current(), "UTF-8", {input, size}, 1, Result::Incomplete, output, length);
+   return ConvertToNewText(Current(), "UTF-8", {input, size}, 1, Result::Incomplete, output,
+                           length);
 }
 
 // With a byte order mark, as "UTF-16" has it.
 Bool CodeSet_CurrentToUtf16le(char const* input, size_t size, char** output, size_t* length) {
-   return NewText(Current(), "UTF-16", {input, size}, 4, Result::Incomplete, output, length);
+   return ConvertToNewText(Current(), "UTF-16", {input, size}, 4, Result::Incomplete, output,
+                           length);
 }
 
 Bool CodeSet_Utf16beToCurrent(char const* input, size_t size, char** output, size_t* length) {
-   return NewText("UTF-16BE", Current(), {input, size}, 4, Result::Complete, output, length);
+   return ConvertToNewText("UTF-16BE", Current(), {input, size}, 4, Result::Complete, output,
+                           length);
 }
 
 Bool CodeSet_Utf8ToUtf16le(char const* input, size_t size, char** output, size_t* length) {
-   return NewText("UTF-8", "UTF-16LE", {input, size}, 4, Result::Complete, output, length);
+   return ConvertToNewText("UTF-8", "UTF-16LE", {input, size}, 4, Result::Complete, output, length);
 }
 
 Bool CodeSet_Utf16leToUtf8(char const* input, size_t size, char** output, size_t* length) {
-   return NewText("UTF-16LE", "UTF-8", {input, size}, 1, Result::Complete, output, length);
+   return ConvertToNewText("UTF-16LE", "UTF-8", {input, size}, 1, Result::Complete, output, length);
 }
 
 Bool CodeSet_Utf16leToUtf8_Db(char const* input, size_t size, DynBuf* output) {

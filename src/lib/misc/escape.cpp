@@ -29,7 +29,7 @@ bool IsOctalDigit(char c) {
 
 // Hands what `write` builds to the caller of an exported function.
 template <typename Write>
-char* NewText(size_t* length, Write write) try {
+char* NewTextOrNull(size_t* length, Write write) try {
    std::string text;
    write(text);
    auto result = static_cast<char*>(malloc(text.size() + 1));
@@ -44,7 +44,7 @@ char* NewText(size_t* length, Write write) try {
 }
 
 char* Escape_Do(char escape, int const* set, void const* bytes, size_t size, size_t* length) {
-   return NewText(length, [&](std::string& text) {
+   return NewTextOrNull(length, [&](std::string& text) {
       for (unsigned char byte : View(bytes, size)) {
          if (set[byte]) {
             text += {escape, kDigits[byte >> 4], kDigits[byte & 0xF]};
@@ -56,7 +56,7 @@ char* Escape_Do(char escape, int const* set, void const* bytes, size_t size, siz
 }
 
 char* Escape_Undo(char escape, void const* bytes, size_t size, size_t* length) {
-   return NewText(length, [&](std::string& text) {
+   return NewTextOrNull(length, [&](std::string& text) {
       for (auto rest = View(bytes, size); !rest.empty();) {
          int high = -1;
          int low = -1;
@@ -75,7 +75,7 @@ char* Escape_Undo(char escape, void const* bytes, size_t size, size_t* length) {
 }
 
 char* Escape_Sh(void const* bytes, size_t size, size_t* length) {
-   return NewText(length, [&](std::string& text) {
+   return NewTextOrNull(length, [&](std::string& text) {
       text += '\'';
       for (char c : View(bytes, size)) {
          if (c == '\'') {
@@ -89,7 +89,7 @@ char* Escape_Sh(void const* bytes, size_t size, size_t* length) {
 }
 
 char* Escape_AnsiToUnix(void const* bytes, size_t size, size_t* length) {
-   return NewText(length, [&](std::string& text) {
+   return NewTextOrNull(length, [&](std::string& text) {
       for (char c : View(bytes, size)) {
          if (c == '\n' && text.ends_with('\r')) text.pop_back();
          text += c;

@@ -17,11 +17,11 @@ using Here = std::source_location;
    Panic("NOT_REACHED %s:%d\n", here.file_name(), int(here.line()));
 }
 
-[[noreturn]] inline void OutOfMemory(Here here = Here::current()) {
+[[noreturn]] inline void PanicMemAlloc(Here here = Here::current()) {
    Panic("MEM_ALLOC %s:%d\n", here.file_name(), int(here.line()));
 }
 
-[[noreturn]] inline void AllocationFailure(Here here = Here::current()) {
+[[noreturn]] inline void PanicUnrecoverableAllocation(Here here = Here::current()) {
    Panic("Unrecoverable memory allocation failure at %s:%d\n", here.file_name(), int(here.line()));
 }
 

@@ -57,7 +57,7 @@ Hash* NewTable(uint32_t numEntries, HashFreeEntryFn freeEntry, bool keyIsString)
    return new Hash{keyIsString, uint32_t(std::countr_zero(numEntries)), freeEntry,
                    std::vector<Bucket>(numEntries)};
 } catch (std::exception const&) {
-   OutOfMemory();
+   PanicMemAlloc();
 }
 
 }
@@ -81,7 +81,7 @@ Bool Hash_Insert(Hash* table, void const* key, void* clientData) try {
    bucket.push_back({key, clientData});
    return true;
 } catch (std::exception const&) {
-   OutOfMemory();
+   PanicMemAlloc();
 }
 
 Bool Hash_Lookup(Hash const* table, void const* key, void** clientData) {
@@ -116,7 +116,7 @@ void Hash_ToArray(Hash const* table, void*** clientData, size_t* count) {
    for (Bucket const& bucket : table->buckets) *count += bucket.size();
    if (*count == 0) return;
    *clientData = static_cast<void**>(calloc(*count, sizeof(void*)));
-   if (!*clientData) OutOfMemory();
+   if (!*clientData) PanicMemAlloc();
    void** next = *clientData;
    for (Bucket const& bucket : table->buckets) {
       for (Entry const& entry : bucket) *next++ = entry.clientData;

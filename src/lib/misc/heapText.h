@@ -20,7 +20,7 @@ using HeapText = std::unique_ptr<char, Free>;
 // A new NUL-terminated copy; ends the process when memory runs out.
 inline char* NewText(std::string_view text, Here here = Here::current()) {
    auto copy = static_cast<char*>(std::malloc(text.size() + 1));
-   if (!copy) AllocationFailure(here);
+   if (!copy) PanicUnrecoverableAllocation(here);
    std::memcpy(copy, text.data(), text.size());
    copy[text.size()] = '\0';
    return copy;

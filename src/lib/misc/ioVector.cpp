@@ -25,7 +25,7 @@ void* AllocateEntries(size_t headerSize, size_t count) {
    bool tooLarge = __builtin_mul_overflow(count, sizeof(iovec), &size) ||
                    __builtin_add_overflow(size, headerSize, &size);
    void* memory = tooLarge ? nullptr : malloc(size);
-   if (!memory) AllocationFailure();
+   if (!memory) PanicUnrecoverableAllocation();
    return memory;
 }
 
@@ -200,9 +200,9 @@ size_t IOV_WriteIovToIov(IOVector const* source, IOVector* target, uint32_t sect
    uint64_t const end = std::min(sourceStart + source->numBytes, targetStart + target->numBytes);
    if (start >= end) {
       Here here = Here::current();
-      Log("IOV: %s:%d iov [%" PRIu64 ":%" PRIu64 "] and [%" PRIu64 ":%" PRIu64 "] - no overlap!\n", here.file_name(),
-          int(here.line()), source->startSector, source->numSectors, target->startSector,
-          target->numSectors);
+      Log("IOV: %s:%d iov [%" PRIu64 ":%" PRIu64 "] and [%" PRIu64 ":%" PRIu64 "] - no overlap!\n",
+          here.file_name(), int(here.line()), source->startSector, source->numSectors,
+          target->startSector, target->numSectors);
       return 0;
    }
    size_t copied = 0;
@@ -228,8 +228,7 @@ void IOV_Log(IOVector const* vector) {
    Log("numBytes = %" PRId64 "\n", vector->numBytes);
    Log("numEntries = %d\n", vector->numEntries);
    for (uint32_t i = 0; i < vector->numEntries; ++i) {
-      Log("  entries[%d] = %p / %zu\n", i, vector->entries[i].iov_base,
-          vector->entries[i].iov_len);
+      Log("  entries[%d] = %p / %zu\n", i, vector->entries[i].iov_base, vector->entries[i].iov_len);
    }
 }
 

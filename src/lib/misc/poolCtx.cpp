@@ -30,7 +30,7 @@ void* PoolCtx_Get(PoolCtx* pool) {
    size_t size;
    bool tooLarge = __builtin_add_overflow(pool->objectSize, sizeof(Header), &size);
    auto* object = tooLarge ? nullptr : static_cast<Header*>(malloc(size));
-   if (!object) AllocationFailure();
+   if (!object) PanicUnrecoverableAllocation();
    object->owner = pool;
    return object + 1;
 }

@@ -59,11 +59,11 @@ Bool TimeUtil_DateLowerThan(TimeUtil_Date const* date1, TimeUtil_Date const* dat
 }
 
 unsigned TimeUtil_DaysLeft(TimeUtil_Date const* date) {
-   unsigned constexpr limit = 1025;
+   unsigned constexpr kLimit = 1025;
    TimeUtil_Date today;
    TimeUtil_PopulateWithCurrent(true, &today);
    unsigned days = 0;
-   for (; days < limit && Day(today) < Day(*date); ++days) TimeUtil_DaysAdd(&today, 1);
+   for (; days < kLimit && Day(today) < Day(*date); ++days) TimeUtil_DaysAdd(&today, 1);
    return days;
 }
 

@@ -70,13 +70,13 @@ std::string ProductStateEscapeValue(char const* key, std::string const& value) {
    int reserved[256] = {};
    reserved[int(kEscape)] = reserved[int(kEnd)] = 1;
    HeapText escaped(Escape_Do(kEscape, reserved, value.data(), value.size(), nullptr));
-   if (!escaped) OutOfMemory();
+   if (!escaped) PanicMemAlloc();
    return std::string(key) + "=" + escaped.get() + kEnd;
 }
 
 std::string ProductStateUnescapeValue(std::string const& text) {
    HeapText value(Escape_Undo(kEscape, text.data(), text.size(), nullptr));
-   if (!value) OutOfMemory();
+   if (!value) PanicMemAlloc();
    return value.get();
 }
 

@@ -21,12 +21,12 @@ template <typename Int>
 Number32<Int> ParseNumber32(char const* text, int base) {
    static_assert(std::is_same_v<Int, int32_t> || std::is_same_v<Int, uint32_t>);
    using Limits = std::numeric_limits<Int>;
-   int64_t constexpr highest = Limits::max();
-   int64_t constexpr lowest = std::is_signed_v<Int> ? Limits::min() : -highest;
+   int64_t constexpr kHighest = Limits::max();
+   int64_t constexpr kLowest = std::is_signed_v<Int> ? Limits::min() : -kHighest;
 
    char* end;
    int64_t number = std::strtoll(text, &end, base);
-   if (lowest <= number && number <= highest) return {static_cast<Int>(number), true, end};
+   if (kLowest <= number && number <= kHighest) return {static_cast<Int>(number), true, end};
    return {std::is_signed_v<Int> && number < 0 ? Limits::min() : Limits::max(), false, end};
 }
 

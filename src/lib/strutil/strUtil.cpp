@@ -17,7 +17,7 @@ char* StrUtil_GetNextToken(unsigned* index, char const* text, char const* delimi
    size_t length = strcspn(start, delimiters);
    *index += length;
    char* token = strndup(start, length);
-   if (!token) OutOfMemory();
+   if (!token) PanicMemAlloc();
    return token;
 }
 

@@ -92,7 +92,7 @@ SyncMutex* SyncMutex_CreateSingleton(SyncMutex** address) {
    if (current) return current;
 
    auto const made = new (std::nothrow) SyncMutex;
-   if (!made) Tavrik::Lib::AllocationFailure();
+   if (!made) Tavrik::Lib::PanicUnrecoverableAllocation();
    SyncMutex_Init(made, nullptr);
    if (published.compare_exchange_strong(current, made)) return made;
    SyncMutex_Destroy(made);

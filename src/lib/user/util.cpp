@@ -71,21 +71,21 @@ char* Util_CombineStrings(char const* const* strings, int count) {
    int escaped[256] = {};
    escaped[0] = escaped[int(kSeparatorEscape)] = true;
    char* combined = Escape_Do(kSeparatorEscape, escaped, text.data(), text.size(), nullptr);
-   if (!combined) OutOfMemory();
+   if (!combined) PanicMemAlloc();
    return combined;
 }
 
 char** Util_SeparateStrings(char const* combined, int* count) {
    size_t length;
    HeapText const text(Escape_Undo(kSeparatorEscape, combined, strlen(combined), &length));
-   if (!text) OutOfMemory();
+   if (!text) PanicMemAlloc();
    std::vector<char*> strings;
    for (char const* s = text.get(); s < text.get() + length; s += strlen(s) + 1) {
       strings.push_back(NewText(s));
    }
    *count = int(strings.size());
    auto const array = static_cast<char**>(calloc(strings.size() + 1, sizeof(char*)));
-   if (!array) OutOfMemory();
+   if (!array) PanicMemAlloc();
    std::copy(strings.begin(), strings.end(), array);
    return array;
 }

@@ -132,14 +132,14 @@ void RefuseToContain(Node const* source, Node const* target) {
 
 // Proposes the id after `id`: the last four digits count, 9999 goes on with four more.
 std::string NextId(std::string const& id) {
-   constexpr Position digits = 4;
-   Position start = id.size() < digits ? npos : id.size() - digits;
+   constexpr Position kDigits = 4;
+   Position start = id.size() < kDigits ? npos : id.size() - kDigits;
    if (start == npos || id.find_first_not_of("0123456789", start) != npos) return id + "0000";
    int number = 0;
    std::from_chars(id.data() + start, id.data() + id.size(), number);
    if (number == 9999) return id + "0000";
    std::string next = std::to_string(number + 1);
-   return id.substr(0, start) + std::string(digits - next.size(), '0') + next;
+   return id.substr(0, start) + std::string(kDigits - next.size(), '0') + next;
 }
 
 }

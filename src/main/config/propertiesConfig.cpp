@@ -12,18 +12,18 @@ namespace {
 
 // Appends what the text after a backslash stands for and removes it from the text.
 bool TakeEscape(std::string_view* text, std::string* out) {
-   constexpr std::string_view names = "tfnr#!=:\\ ", bytes = "\t\f\n\r#!=:\\ ";
+   constexpr std::string_view kNames = "tfnr#!=:\\ ", kBytes = "\t\f\n\r#!=:\\ ";
    if (text->empty()) return false;
    char const name = text->front();
    text->remove_prefix(1);
-   if (size_t const at = names.find(name); at != names.npos) {
-      *out += bytes[at];
+   if (size_t const at = kNames.find(name); at != kNames.npos) {
+      *out += kBytes[at];
       return true;
    }
-   constexpr size_t digits = 4;
-   auto const code = ReadHexDigits(*text, digits);
+   constexpr size_t kDigits = 4;
+   auto const code = ReadHexDigits(*text, kDigits);
    if (name != 'u' || !code) return false;
-   text->remove_prefix(digits);
+   text->remove_prefix(kDigits);
    *out += System::UTF16ToUTF8(std::wstring(1, wchar_t(*code)));
    return true;
 }

@@ -21,11 +21,11 @@ bool EscapeChar(char c) {
 }
 
 std::string Escape(std::string const& value) {
-   constexpr char digits[] = "0123456789abcdef";
+   constexpr char kDigits[] = "0123456789abcdef";
    std::string text;
    for (char c : value) {
       if (EscapeChar(c)) {
-         text += {kEscape, digits[(c >> 4) & 15], digits[c & 15]};
+         text += {kEscape, kDigits[(c >> 4) & 15], kDigits[c & 15]};
       } else {
          text += c;
       }
@@ -34,14 +34,14 @@ std::string Escape(std::string const& value) {
 }
 
 bool Unescape(std::string_view text, std::string* value) {
-   constexpr size_t digits = 2;
+   constexpr size_t kDigits = 2;
    while (!text.empty()) {
       char next = text.front();
       text.remove_prefix(1);
       if (next == kEscape) {
-         auto const code = ReadHexDigits(text, digits);
+         auto const code = ReadHexDigits(text, kDigits);
          if (!code) return false;
-         text.remove_prefix(digits);
+         text.remove_prefix(kDigits);
          next = char(*code);
       }
       *value += next;

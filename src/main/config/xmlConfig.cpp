@@ -26,9 +26,9 @@ bool IsQuoted(std::string_view text) {
 
 // Quotes keep white space from being trimmed, and quotes from being taken for these.
 std::string QuoteIfNeeded(std::string const& value) {
-   constexpr std::string_view blanks = " \t\n\v\f\r";
+   constexpr std::string_view kBlanks = " \t\n\v\f\r";
    bool const isTrimmed =
-      blanks.find(value.front()) == blanks.npos && blanks.find(value.back()) == blanks.npos;
+      kBlanks.find(value.front()) == kBlanks.npos && kBlanks.find(value.back()) == kBlanks.npos;
    bool const hasQuotes = value.front() == '"' && value.back() == '"';
    return isTrimmed && !hasQuotes ? value : '"' + value + '"';
 }

@@ -21,9 +21,9 @@
 namespace Tavrik::System {
 
 // What an event belongs to: a registration's key below its number, or one of these.
-constexpr uint64_t AlarmEvent = -1, WritersEvent = -2;
+constexpr uint64_t kAlarmEvent = -1, kWritersEvent = -2;
 // So many descriptors a pass and a direction: the first completions need not wait for the last.
-constexpr int MaxEvents = 256;
+constexpr int kMaxEvents = 256;
 
 static int Opened(int descriptor) {
    if (descriptor < 0) throw SystemException(SystemErrorCode());
@@ -42,8 +42,8 @@ PollContainer::PollContainer()
    : _readers(Opened(epoll_create1(EPOLL_CLOEXEC))),
      _writers(Opened(epoll_create1(EPOLL_CLOEXEC))),
      _alarm(Opened(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))),
-     _events(2 * MaxEvents) {
-   for (auto [fd, id] : {std::pair(_alarm.Get(), AlarmEvent), {_writers.Get(), WritersEvent}})
+     _events(2 * kMaxEvents) {
+   for (auto [fd, id] : {std::pair(_alarm.Get(), kAlarmEvent), {_writers.Get(), kWritersEvent}})
       if (int error = Control(_readers, EPOLL_CTL_ADD, fd, EPOLLIN, id))
          throw SystemException(error);
    GetSystemFactory()->CreateSimpleMutex(_lock);
@@ -114,11 +114,11 @@ void PollContainer::Insert(Registration const& registration) {
       SetAlarm();
    }
    bool const isNew = !_fdTable.contains(key ^ 1);
-   if (isNew && _fdCount == Capacity - 1) throw FullException();
+   if (isNew && _fdCount == kCapacity - 1) throw FullException();
    _fdTable.emplace(key, registration);
    _fdCount += isNew;
    if (!std::exchange(_willCheck, true))
-      InsertTimer(GetMonotonicTime() + CheckInterval, MakeNumber(), nullptr);
+      InsertTimer(GetMonotonicTime() + kCheckInterval, MakeNumber(), nullptr);
 }
 
 PollContainer::FdTable::iterator PollContainer::Find(int handle, int events, int64_t number) {
@@ -228,22 +228,22 @@ static bool HasOtherProcessors() {
 // Falling asleep and being woken takes longer than many a request. So while events come closely,
 // the thread looks for the next ones a little before it sleeps.
 int PollContainer::WaitForReaders() {
-   constexpr int64_t Sleepless = 50, ShortWait = 200;  // microseconds
+   constexpr int64_t kSleepless = 50, kShortWait = 200;  // microseconds
    static bool const mayLook = HasOtherProcessors();
    int64_t const begin = GetMonotonicTime();
    int count = 0;
    if (IsBusy()) {
-      while (count == 0 && GetMonotonicTime() - begin < Sleepless) {
+      while (count == 0 && GetMonotonicTime() - begin < kSleepless) {
          for (int i = 0; i < 20; i++) __builtin_ia32_pause();
-         count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, 0);
+         count = epoll_wait(_readers.Get(), _events.data(), kMaxEvents, 0);
       }
       BookLook(count != 0);
    }
    if (count == 0) {
       _isBusy.store(false, std::memory_order_relaxed);
-      count = epoll_wait(_readers.Get(), _events.data(), MaxEvents, -1);
+      count = epoll_wait(_readers.Get(), _events.data(), kMaxEvents, -1);
    }
-   bool const isClose = mayLook && GetMonotonicTime() - begin < ShortWait;
+   bool const isClose = mayLook && GetMonotonicTime() - begin < kShortWait;
    if (isClose && _waitsToSleep > 0) _waitsToSleep--;
    _isBusy.store(isClose && _waitsToSleep == 0, std::memory_order_relaxed);
    return count;
@@ -252,8 +252,8 @@ int PollContainer::WaitForReaders() {
 // A steady trickle of events comes just too late each time. Looking out for it would cost more than
 // waking up does, so the more often that was in vain, the longer it is left alone.
 void PollContainer::BookLook(bool wasWorthIt) {
-   constexpr int LongestPause = 127;
-   _pause = wasWorthIt ? _pause / 2 : std::min(2 * _pause + 1, LongestPause);
+   constexpr int kLongestPause = 127;
+   _pause = wasWorthIt ? _pause / 2 : std::min(2 * _pause + 1, kLongestPause);
    _waitsToSleep = wasWorthIt ? 0 : _pause;
 }
 
@@ -267,8 +267,8 @@ int PollContainer::WaitForEvents() {
    }
    auto const end = _events.begin() + count;
    if (std::any_of(_events.begin(), end,
-                   [](auto& event) { return event.data.u64 == WritersEvent; }))
-      count += std::max(epoll_wait(_writers.Get(), &*end, MaxEvents, 0), 0);
+                   [](auto& event) { return event.data.u64 == kWritersEvent; }))
+      count += std::max(epoll_wait(_writers.Get(), &*end, kMaxEvents, 0), 0);
    return count;
 }
 
@@ -277,7 +277,7 @@ bool PollContainer::TakeEvents(int count) {
    bool alarm = false;
    for (int i = 0; i < count; i++) {
       uint64_t const id = _events[i].data.u64;
-      if (id == AlarmEvent) alarm = true;
+      if (id == kAlarmEvent) alarm = true;
       auto const found = _fdTable.find(uint32_t(id));
       // Otherwise it was cancelled, and perhaps registered anew, since the event was reported.
       if (found != _fdTable.end() && uint32_t(found->second.number) == id >> 32)

@@ -23,9 +23,9 @@ namespace Tavrik::System {
 class PollContainer : public ObjectImpl {
 public:
    // Entries for descriptors; one is the container's own.
-   static constexpr int Capacity = 8192;
+   static constexpr int kCapacity = 8192;
    // So long after a new registration comes the search for descriptors that have been closed.
-   static constexpr int64_t CheckInterval = 1000000;
+   static constexpr int64_t kCheckInterval = 1000000;
 
    PollContainer();
 

@@ -151,7 +151,7 @@ private:
    // Threads in the worker loop, and what they run.
    int _numThreadsRunning = 0;
    int _totalWorking = 0;
-   std::array<int, ThreadLabelCount> _currentThreads = {};
+   std::array<int, kThreadLabelCount> _currentThreads = {};
    int64_t _startFailedAt = 0;
 
    // Who fell idle last is woken first.

@@ -37,7 +37,7 @@ void IoWorker::SetSocketErrorFromMask(int revents) {
 
 std::unique_ptr<Exception> IoWorker::MakeException() const {
    if (!_error) return nullptr;
-   if (_error == Canceled) return std::make_unique<CanceledException>();
+   if (_error == kCanceled) return std::make_unique<CanceledException>();
    if (!_unexplainedEvents) return std::make_unique<SystemException>(_error);
    return std::make_unique<SystemException>(
       _error, MessageFormatter::ASPrint("%1 (poll revent=%2)", GetErrorMessage(_error),

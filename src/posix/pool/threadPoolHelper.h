@@ -17,7 +17,7 @@ namespace Tavrik::System {
 
 // How many items run at once is limited for each group apart.
 enum class ThreadLabel { Io, Task };
-constexpr int ThreadLabelCount = 2;
+constexpr int kThreadLabelCount = 2;
 
 class Worker : public ObjectImpl {
 public:
@@ -83,14 +83,14 @@ public:
 protected:
    // ProcessIo, if the descriptor is ready now.
    bool ProcessIoIfReady();
-   void SetCanceled() { _error = Canceled; }
+   void SetCanceled() { _error = kCanceled; }
    void SetError(int error) { _error = error; }
    void SetSocketErrorFromMask(int revents);
    // Null when there was no error.
    std::unique_ptr<Exception> MakeException() const;
 
 private:
-   static constexpr int Canceled = -1;
+   static constexpr int kCanceled = -1;
 
    // An exception takes its back trace, which is no work for the poll thread: it keeps numbers.
    int _error = 0;

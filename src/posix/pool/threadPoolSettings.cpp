@@ -35,23 +35,23 @@ ThreadPoolSettings::ThreadPoolSettings(Service::Config::View& config, Service::L
 }
 
 void ThreadPoolSettings::ClampStackSize(Service::Logger* logger) {
-   constexpr int Default = 256, Min = 32, Max = 2048;
+   constexpr int kDefault = 256, kMin = 32, kMax = 2048;
    long long const size = threadStackSizeKb;
    if (static_cast<long long>(static_cast<unsigned long long>(size) * 1024) >= 1LL << 32) {
       TAVRIK_LOG(logger, warning,
                  "Illegal stack size value '%1' in configuration file, setting to default = %2",
-                 size, Default);
-      threadStackSizeKb = Default;
+                 size, kDefault);
+      threadStackSizeKb = kDefault;
    } else if (size == 0) {
-      threadStackSizeKb = Default;
-   } else if (size < Min) {
+      threadStackSizeKb = kDefault;
+   } else if (size < kMin) {
       TAVRIK_LOG(logger, warning, "Stack size value %1 smallerr than minStackSize %2, Set to min",
-                 size, Min);
-      threadStackSizeKb = Min;
-   } else if (size > Max) {
+                 size, kMin);
+      threadStackSizeKb = kMin;
+   } else if (size > kMax) {
       TAVRIK_LOG(logger, warning, "Stack size value %1 bigger than maxStackSize %2, Set to max",
-                 size, Max);
-      threadStackSizeKb = Max;
+                 size, kMax);
+      threadStackSizeKb = kMax;
    }
 }
 

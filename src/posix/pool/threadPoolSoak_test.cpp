@@ -29,11 +29,11 @@ TEST(SoakThreadPool, SomebodyStaysForTheItemThatFreesTheOthers) {
 }
 
 TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
-   constexpr int Producers = 8, Items = 125000, Sockets = 64;
+   constexpr int kProducers = 8, kItems = 125000, kSockets = 64;
    ScopedPool pool;
-   std::vector<std::atomic<uint8_t>> runs(Producers * Items);
+   std::vector<std::atomic<uint8_t>> runs(kProducers * kItems);
    std::atomic<int64_t> longest = 0;
-   std::latch done(Producers * Items);
+   std::latch done(kProducers * kItems);
    auto note = [&](int64_t since) {
       int64_t const wait = GetMonotonicTime() - since;
       for (int64_t seen = longest; seen < wait && !longest.compare_exchange_weak(seen, wait);)
@@ -48,7 +48,7 @@ TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
       char byte = 0;
       Ref<ScheduledItem> reading = {}, writing = {};
    };
-   std::vector<SocketPair> pairs(Sockets);
+   std::vector<SocketPair> pairs(kSockets);
    std::vector<End> ends;
    for (SocketPair const& pair : pairs)
       for (int fd : pair.ends) ends.push_back({fd});
@@ -68,10 +68,10 @@ TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
 
    int64_t const start = GetMonotonicTime();
    std::vector<std::thread> producers;
-   for (int producer = 0; producer < Producers; producer++)
+   for (int producer = 0; producer < kProducers; producer++)
       producers.emplace_back([&, producer] {
-         for (int i = 0; i < Items; i++)
-            pool->ScheduleWorkItem([&, item = producer * Items + i, since = GetMonotonicTime()] {
+         for (int i = 0; i < kItems; i++)
+            pool->ScheduleWorkItem([&, item = producer * kItems + i, since = GetMonotonicTime()] {
                note(since);
                runs[item]++;
                done.count_down();
@@ -79,7 +79,7 @@ TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
       });
    for (auto& producer : producers) producer.join();
    done.wait();
-   std::cout << "items/s: " << int64_t{Producers * Items} * 1000000 / (GetMonotonicTime() - start)
+   std::cout << "items/s: " << int64_t{kProducers * kItems} * 1000000 / (GetMonotonicTime() - start)
              << ", completions: " << completions << ", longest wait: " << longest / 1000 << " ms\n";
    stop = true;
    for (End& end : ends) shutdown(end.fd, SHUT_RDWR);

@@ -153,7 +153,7 @@ bool ThreadPoolPosix::CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAn
 // While the poll thread is busy, one worker that has nothing to do stays awake a little, as one
 // that is on its way. False when there is no point in it; else the lock was free meanwhile.
 bool ThreadPoolPosix::LookOutForItems() {
-   constexpr int64_t Sleepless = 50;  // microseconds
+   constexpr int64_t kSleepless = 50;  // microseconds
    if (_claimedWorkers > 0 || !_poller->IsBusy() || _workQueue.GetSize() > 0) return false;
    _claimedWorkers++;
    _itemsArrived = false;
@@ -161,7 +161,7 @@ bool ThreadPoolPosix::LookOutForItems() {
       Unguard unguard(_workLock);
       int64_t const begin = GetMonotonicTime();
       while (!_itemsArrived.load(std::memory_order_relaxed) &&
-             GetMonotonicTime() - begin < Sleepless)
+             GetMonotonicTime() - begin < kSleepless)
          __builtin_ia32_pause();
    }
    _claimedWorkers--;
@@ -172,8 +172,8 @@ bool ThreadPoolPosix::LookOutForItems() {
 // one is awake, so the next is woken only when more of them wait, or when the first leaves work
 // behind. So no more workers wake up than there is work for.
 Ref<Condition> ThreadPoolPosix::ClaimIdleWorker() {
-   constexpr size_t ItemsPerWorker = 4;
-   if (_idleWorkers.empty() || _claimedWorkers * ItemsPerWorker > _workQueue.GetSize()) return {};
+   constexpr size_t kItemsPerWorker = 4;
+   if (_idleWorkers.empty() || _claimedWorkers * kItemsPerWorker > _workQueue.GetSize()) return {};
    auto mayRun = [this](ThreadLabel label) {
       return _workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax;
    };
@@ -214,9 +214,9 @@ void ThreadPoolPosix::StartupWorkerThread() {
 // later the arrival of an empty item leads to another try. Returns whether the lock was free
 // meanwhile.
 bool ThreadPoolPosix::TryStartupWorkerThread() {
-   constexpr int64_t Pause = 1000000;
+   constexpr int64_t kPause = 1000000;
    if (_shuttingDown || _numThreadsRunning >= _settings.maxThreads) return false;
-   if (_startFailedAt && GetMonotonicTime() - _startFailedAt < Pause) return false;
+   if (_startFailedAt && GetMonotonicTime() - _startFailedAt < kPause) return false;
    try {
       StartupWorkerThread();
       _startFailedAt = 0;
@@ -226,7 +226,7 @@ bool ThreadPoolPosix::TryStartupWorkerThread() {
       if (isNew)
          TAVRIK_LOG(_logger, error, "No further worker thread can be started: %1", &failure);
       Ref<ScheduledItem> handle;
-      ScheduleTimer([] {}, Pause, handle);
+      ScheduleTimer([] {}, kPause, handle);
    }
    return true;
 }

@@ -31,7 +31,7 @@ public:
    size_t GetSize() const { return _items[0].size() + _items[1].size(); }
 
    // Both groups, first the one whose turn it is.
-   std::array<ThreadLabel, ThreadLabelCount> GetOrder() const {
+   std::array<ThreadLabel, kThreadLabelCount> GetOrder() const {
       auto const& [io, task] = _items;
       bool const taskFirst =
          !task.empty() && (io.empty() || task.front().number < io.front().number);
@@ -47,7 +47,7 @@ private:
 
    std::deque<Entry>& Items(ThreadLabel label) { return _items[int(label)]; }
 
-   std::array<std::deque<Entry>, ThreadLabelCount> _items;
+   std::array<std::deque<Entry>, kThreadLabelCount> _items;
    int64_t _lastNumber = 0;
 };
 

@@ -122,8 +122,8 @@ void GenericStreamPosix::Write(char const* buffer, int length) {
 }
 
 size_t GenericStreamPosix::WriteSome(std::span<std::string_view const> pieces) {
-   TAVRIK_ASSERT(pieces.size() <= MaxPieces);
-   iovec records[MaxPieces];
+   TAVRIK_ASSERT(pieces.size() <= kMaxPieces);
+   iovec records[kMaxPieces];
    std::transform(pieces.begin(), pieces.end(), records, [](std::string_view piece) {
       return iovec{const_cast<char*>(piece.data()), piece.size()};
    });

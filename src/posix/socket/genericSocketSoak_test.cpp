@@ -12,19 +12,19 @@ namespace Tavrik::System {
 // A write that is still under way when its stream is closed must not go on to the connection that
 // gets the descriptor's number next.
 TEST(SoakGenericStream, EachPeerSeesOnlyItsOwnBytes) {
-   constexpr int Writers = 8;
-   constexpr int64_t Duration = 30000000;
+   constexpr int kWriters = 8;
+   constexpr int64_t kDuration = 30000000;
    int64_t const start = GetMonotonicTime();
-   auto isOver = [&] { return GetMonotonicTime() - start > Duration; };
+   auto isOver = [&] { return GetMonotonicTime() - start > kDuration; };
 
    NativeMutex lock;
-   Ref<GenericStreamPosix> current[Writers];
+   Ref<GenericStreamPosix> current[kWriters];
    std::atomic<int64_t> connections = 0, bytes = 0;
-   std::atomic<int> running = Writers;
+   std::atomic<int> running = kWriters;
    std::vector<std::thread> threads;
-   for (int id = 0; id < Writers; id++)
+   for (int id = 0; id < kWriters; id++)
       threads.emplace_back([&, id] {
-         for (char tag = 0; !isOver(); tag += Writers) {
+         for (char tag = 0; !isOver(); tag += kWriters) {
             Conversation talk;
             std::string const much(4 << 20, tag + id);
             std::thread peer([&] {
@@ -54,7 +54,7 @@ TEST(SoakGenericStream, EachPeerSeesOnlyItsOwnBytes) {
       Ref<GenericStreamPosix> victim;
       {
          Guard guard(lock);
-         victim = current[random() % Writers];
+         victim = current[random() % kWriters];
       }
       if (victim) victim->Close();
    }
@@ -65,7 +65,7 @@ TEST(SoakGenericStream, EachPeerSeesOnlyItsOwnBytes) {
 // Neither an outstanding write to a slow peer nor a blocked reader of the same stream may stop
 // anybody else.
 TEST(SoakGenericStream, ASlowPeerHoldsNobodyUp) {
-   constexpr int64_t Duration = 10000000, Patience = 1000000;
+   constexpr int64_t kDuration = 10000000, kPatience = 1000000;
    ScopedPool pool;
    std::atomic<bool> stop = false;
 
@@ -122,7 +122,7 @@ TEST(SoakGenericStream, ASlowPeerHoldsNobodyUp) {
    std::vector<Echo> echoes(50);
    std::vector<Pace> paces(echoes.size());
    for (Echo& echo : echoes) echo.Read();
-   for (int64_t const start = GetMonotonicTime(); GetMonotonicTime() - start < Duration;)
+   for (int64_t const start = GetMonotonicTime(); GetMonotonicTime() - start < kDuration;)
       for (size_t i = 0; i < echoes.size(); i++) {
          char byte = char(i);
          ASSERT_EQ(write(echoes[i].talk.peer.Get(), &byte, 1), 1);
@@ -132,9 +132,9 @@ TEST(SoakGenericStream, ASlowPeerHoldsNobodyUp) {
       }
    stop = true;
    timerEnded.get_future().wait();
-   EXPECT_GT(timer.steps, Duration / 200000);
-   EXPECT_LT(timer.longest, Patience);
-   for (Pace const& pace : paces) EXPECT_LT(pace.longest, Patience);
+   EXPECT_GT(timer.steps, kDuration / 200000);
+   EXPECT_LT(timer.longest, kPatience);
+   for (Pace const& pace : paces) EXPECT_LT(pace.longest, kPatience);
 
    EXPECT_EQ(completions, 0);
    slow.stream->Close();

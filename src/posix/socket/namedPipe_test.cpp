@@ -112,21 +112,21 @@ TEST_F(NamedPipe, ConnectsTwoStreamsThatKnowTheirUser) {
 // Servers grant rights by this.
 TEST_F(NamedPipe, TellsWhoThePeerIsAndKeepsOthersOut) {
    if (geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
-   constexpr uid_t Daemon = 1;
+   constexpr uid_t kDaemon = 1;
    std::filesystem::permissions(directory, std::filesystem::perms(0755));
    for (int flags : {0, NamedPipeServer::AllowEveryone}) {
       Server const server = Listen(path, flags);
       Client const client = MakeClient(path);
       std::string result;
       std::thread([&] {
-         syscall(SYS_setresuid, -1, Daemon, -1);  // this thread only
+         syscall(SYS_setresuid, -1, kDaemon, -1);  // this thread only
          result = Try([&] { client->Connect(); });
       }).join();
       EXPECT_EQ(result, flags ? "ok" : GetErrorMessage(EACCES));
       if (result == "ok") {
          Ref<Stream> accepted;
          server->Accept(accepted);
-         EXPECT_EQ(GetPeer(accepted), Daemon);
+         EXPECT_EQ(GetPeer(accepted), kDaemon);
          EXPECT_EQ(GetPeer(client), 0u);
       }
       server->Close();

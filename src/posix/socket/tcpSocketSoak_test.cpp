@@ -33,7 +33,7 @@ static bool Connect(Descriptor const& client, int port) {
 }
 
 TEST(SoakTCPServerSocket, ClosingEndsAnAcceptOnce) {
-   constexpr int Rounds = 1000;
+   constexpr int kRounds = 1000;
    ScopedPool pool;
    std::atomic<int> port = 0;
    std::vector<std::thread> clients;
@@ -43,7 +43,7 @@ TEST(SoakTCPServerSocket, ClosingEndsAnAcceptOnce) {
             Connect(Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), port);
       });
 
-   std::atomic<int> runs[Rounds] = {};
+   std::atomic<int> runs[kRounds] = {};
    int connections = 0;
    std::minstd_rand random;
    for (auto& run : runs) {
@@ -68,7 +68,7 @@ TEST(SoakTCPServerSocket, ClosingEndsAnAcceptOnce) {
    for (auto& client : clients) client.join();
    pool.End();
    for (auto const& run : runs) EXPECT_EQ(run, 1);
-   std::cout << connections << " connections, " << Rounds - connections << " canceled\n";
+   std::cout << connections << " connections, " << kRounds - connections << " canceled\n";
 }
 
 // Too many clients must neither fill the log nor stop the service for longer than they stay.
@@ -76,15 +76,15 @@ TEST(SoakTCPServerSocket, SurvivesAShortageOfDescriptors) {
 #ifdef __SANITIZE_ADDRESS__
    GTEST_SKIP() << "the sanitizer takes an object for a broken one when it gets no descriptor";
 #endif
-   constexpr int Clients = 200;
-   constexpr int64_t Second = 1000000;
+   constexpr int kClients = 200;
+   constexpr int64_t kSecond = 1000000;
    ScopedPool pool;
    int port;
    Ref<TCPServerSocket> const server = Listen(port);
 
    // The clients' descriptors are beyond the limit that the server gets.
    std::vector<Descriptor> clients;
-   for (int i = 0; i < Clients; i++) {
+   for (int i = 0; i < kClients; i++) {
       Descriptor const low(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
       clients.emplace_back(fcntl(low.Get(), F_DUPFD_CLOEXEC, 100));
    }
@@ -115,10 +115,10 @@ TEST(SoakTCPServerSocket, SurvivesAShortageOfDescriptors) {
       client.Reset();
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
    }
-   while (served < Clients) std::this_thread::yield();
-   double const seconds = double(GetMonotonicTime() - start) / Second;
+   while (served < kClients) std::this_thread::yield();
+   double const seconds = double(GetMonotonicTime() - start) / kSecond;
    EXPECT_LT(errors / seconds, 12);
-   std::cout << "all " << Clients << " after " << seconds << " s, with " << errors << " errors\n";
+   std::cout << "all " << kClients << " after " << seconds << " s, with " << errors << " errors\n";
    server->Close();
 }
 

@@ -78,7 +78,7 @@ static Ref<Thread> StartThread(Functor<void> const& function, int64_t stackSizeK
    pthread_attr_t attributes;
    Check(pthread_attr_init(&attributes));
    Finally destroy([&] { pthread_attr_destroy(&attributes); });
-   Check(pthread_attr_setstacksize(&attributes, stackSizeKb * 1024 * StackScale));
+   Check(pthread_attr_setstacksize(&attributes, stackSizeKb * 1024 * kStackScale));
    Check(pthread_attr_setdetachstate(&attributes, detachState));
    pthread_t id;
    Check(pthread_create(&id, &attributes, ThreadPosixPrivate::ThreadBegin, record.get()));

@@ -15,9 +15,9 @@ namespace Tavrik::System {
 
 // Instrumented code needs more stack than was asked for.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr int64_t StackScale = 8;
+constexpr int64_t kStackScale = 8;
 #else
-constexpr int64_t StackScale = 1;
+constexpr int64_t kStackScale = 1;
 #endif
 
 class ThreadPosix : public ObjectImpl, public virtual Thread {

@@ -86,7 +86,7 @@ TEST(Thread, HasTheStackThatWasAskedFor) {
                                 size.set_value(bytes);
                              }),
                              256, thread);
-   EXPECT_EQ(size.get_future().get(), 262144u * StackScale);
+   EXPECT_EQ(size.get_future().get(), 262144u * kStackScale);
 }
 
 TEST(Thread, AFailedStartLeavesNothing) {

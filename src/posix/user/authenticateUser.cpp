@@ -120,10 +120,10 @@ bool IsPasswordRight(PamLibrary const& pam, std::string const& service, char con
    Finally forget([] { sUserName = sPassword = nullptr; });
    sUserName = userName;
    sPassword = password;
-   static constexpr PamConversation conversation = {AnswerAll, nullptr};
+   static constexpr PamConversation kConversation = {AnswerAll, nullptr};
 
    void* session = nullptr;
-   int result = pam.start(service.c_str(), userName, &conversation, &session);
+   int result = pam.start(service.c_str(), userName, &kConversation, &session);
    if (result == PamSuccess) result = pam.authenticate(session, 0);
    if (result == PamSuccess) result = pam.checkAccount(session, 0);
    if (result == PamSuccess) result = pam.setCredentials(session, kPamEstablishCredentials);

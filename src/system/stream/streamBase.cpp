@@ -143,12 +143,12 @@ int StreamBase::WaitIOInt(bool isRead, int64_t microseconds) {
 
    while (async.state == AsyncState::PENDING) {
       // A pool that is shutting down may complete nothing any more, and waits for this thread.
-      constexpr int64_t LookAfter = 1000000;
+      constexpr int64_t kLookAfter = 1000000;
       if (IsEnlisted() && GetThreadPool()->IsShuttingDown()) throw CanceledException();
       int64_t const left =
-         microseconds < 0 ? LookAfter : microseconds - (GetMonotonicTime() - start);
+         microseconds < 0 ? kLookAfter : microseconds - (GetMonotonicTime() - start);
       if (left <= 0) throw TimeoutException();
-      TimedWait(std::min(left, LookAfter));
+      TimedWait(std::min(left, kLookAfter));
    }
    CheckWait(async);  // somebody else may have taken the result
    async.completingState->completed = true;
@@ -184,10 +184,10 @@ bool StreamBase::HasCompletedInt(bool isRead) {
 }
 
 void StreamBase::SetTimeoutInt(AsyncState& async, int64_t microseconds) {
-   constexpr int64_t MostTicks = std::numeric_limits<int>::max();
+   constexpr int64_t kMostTicks = std::numeric_limits<int>::max();
    int const ticks = microseconds < 0
                         ? 0
-                        : std::min(microseconds / TimeoutTicker::TickMicroseconds + 1, MostTicks);
+                        : std::min(microseconds / TimeoutTicker::kTickMicroseconds + 1, kMostTicks);
    {
       Guard guard(*this);
       async.timeoutTicks = ticks;

@@ -41,9 +41,9 @@ public:
                        Ref<BindingInfo>& peer) override;
 
    // Writes the pieces one behind the other, as far as that goes without waiting, and returns how
-   // many bytes that was. At most MaxPieces, none of them empty. A stream that can't tell waits and
-   // writes everything.
-   static constexpr size_t MaxPieces = 16;
+   // many bytes that was. At most kMaxPieces, none of them empty. A stream that can't tell waits
+   // and writes everything.
+   static constexpr size_t kMaxPieces = 16;
    virtual size_t WriteSome(std::span<std::string_view const> pieces);
 
    virtual void CloseNoLock() = 0;

@@ -192,8 +192,8 @@ TEST_F(StreamModel, ExpiryClosesOnlyForTheOperationThatWasCounted) {
 
 // Ticks that are still due when their timer is given up must not go on beside the next one's.
 TEST_F(StreamModel, TheTickerKeepsItsPace) {
-   constexpr int64_t Interval = 10000;
-   TimeoutTicker ticker(Interval);
+   constexpr int64_t kInterval = 10000;
+   TimeoutTicker ticker(kInterval);
    ScopedPool pool(Settings{{"TaskMin", "1"}, {"TaskMax", "1"}});
    stream->SetReadTimeout(int64_t{1} << 40);
    stream->AsyncRead(nullptr, 0, [](auto...) {});
@@ -206,7 +206,7 @@ TEST_F(StreamModel, TheTickerKeepsItsPace) {
       });
       blocked.wait();
       ticker.RegisterStream(stream.Get());
-      std::this_thread::sleep_for(std::chrono::microseconds(2 * Interval));
+      std::this_thread::sleep_for(std::chrono::microseconds(2 * kInterval));
       ticker.UnregisterStream(stream.Get());
       ticker.RegisterStream(stream.Get());
       gate.Open();
@@ -218,7 +218,7 @@ TEST_F(StreamModel, TheTickerKeepsItsPace) {
    int const before = stream->GetTicksLeft();
    int64_t const start = GetMonotonicTime();
    while (stream->GetTicksLeft() > before - 20) std::this_thread::yield();
-   EXPECT_GE(GetMonotonicTime() - start, 15 * Interval);
+   EXPECT_GE(GetMonotonicTime() - start, 15 * kInterval);
    ticker.UnregisterStream(stream.Get());
 }
 

@@ -17,10 +17,10 @@ class StreamBase;
 // ended.
 class TimeoutTicker {
 public:
-   static constexpr int64_t TickMicroseconds = 5000000;
+   static constexpr int64_t kTickMicroseconds = 5000000;
 
    static TimeoutTicker& GetTicker();
-   explicit TimeoutTicker(int64_t tickMicroseconds = TickMicroseconds) : _tick(tickMicroseconds) {}
+   explicit TimeoutTicker(int64_t tickMicroseconds = kTickMicroseconds) : _tick(tickMicroseconds) {}
 
    // Once is enough, until UnregisterStream. Throws WrongThreadException when there is no timer yet
    // and the thread belongs to no pool; then the stream is not registered.

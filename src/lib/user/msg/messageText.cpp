@@ -93,7 +93,7 @@ bool TakesSameArguments(char const* format1, char const* format2) {
 std::string MsgFormatCurrent(std::string const& format, va_list arguments) {
    size_t length;
    HeapText const text(Str_Vasprintf(&length, format.c_str(), arguments));
-   if (!text) OutOfMemory();
+   if (!text) PanicMemAlloc();
    return {text.get(), length};
 }
 
@@ -191,7 +191,7 @@ char* Msg_VFormat(char const* idString, va_list arguments) {
 
 char* Msg_FormatFloat(double value, unsigned precision) {
    char* text = Str_Asprintf(nullptr, "%'.*f", int(precision), value);
-   if (!text) OutOfMemory();
+   if (!text) PanicMemAlloc();
    return text;
 }
 
