@@ -14,11 +14,18 @@ MeterAccumulator::MeterAccumulator(Registry* registry, std::string const& name)
 
 MeterAccumulator::MeterAccumulator(Registry* registry, std::string const& name, Value initial,
                                    Value lower, Value upper)
-   : Meter(initial.value), _registry(registry), _name(name) {
+   : Meter(initial.value) {
+   Init(registry, name, initial, lower, upper);
+}
+
+void MeterAccumulator::Init(Registry* registry, std::string const& name, Value, Value lower,
+                            Value upper) {
+   _registry.Reset(registry);
+   _name = name;
    Value const open{true, -1}, from{true, lower.value}, to{true, upper.value};
    auto describe = [&](Counter counter, CounterType type, Value lowerBound, Value upperBound) {
-      _counters[counter].metadata =
-         MakeRef<Metadata>(name + "/" + CounterNames[counter], type, lowerBound, upperBound);
+      _counters[counter] = {.metadata = MakeRef<Metadata>(name + "/" + CounterNames[counter], type,
+                                                          lowerBound, upperBound)};
    };
    describe(TOTAL, CUMULATIVE, from, open);
    describe(NUM_SAMPLES, CUMULATIVE, {true, 0}, open);

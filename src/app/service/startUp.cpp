@@ -9,6 +9,7 @@
 #include <tavrik/scoreboard.h>
 #include <tavrik/service/stackTracer.h>
 #include <tavrik/system/file.h>
+#include <tavrik/system/process.h>
 #include <tavrik/system/systemFactory.h>
 #include <tavrik/xml/parser.h>
 
@@ -16,7 +17,6 @@
 #include "app/service/loadFence.h"
 #include "app/service/loggingSetup.h"
 #include "main/lib/installedApp.h"
-#include "posix/file/workingDirectory.h"
 #include "posix/process/ReaperMgr.h"
 
 namespace Tavrik::Service {
@@ -142,6 +142,7 @@ void AppImpl::CommonInit(std::string const& logDir, std::string const& logName, 
    System::GetSystemFactory()->CreateThreadPool(poolSettings.Get(), pool);
    pool->EnlistThisThread();
    SetThreadPool(pool);
+   System::Init(_mainView.Get());
    CreateSessionPool(_sessionPool);
 
    if (Read("tavrik/useStackTracer", false)) EnableStackTracing();

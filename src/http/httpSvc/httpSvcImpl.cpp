@@ -8,16 +8,11 @@
 #include <tavrik/formatter.h>
 #include <tavrik/http/requestHandler.h>
 #include <tavrik/service/app.h>
-#include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
-#include <tavrik/system/threadPool.h>
 
 namespace Tavrik::Http {
 
 using System::Guard;
-
-static constexpr int64_t kRetryMicroseconds = 100'000;
-static constexpr int64_t kFailureLineMicroseconds = 1'000'000;
 
 std::atomic<uint16_t> HttpSvcImpl::_stats[STAT_COUNT];
 
@@ -147,7 +142,7 @@ void HttpSvcImpl::AcceptHttpConn(System::ServerSocket*, Exception* error, System
    ContinueAccepting();
    if (error) {
       Count(ACCEPT_FAILED);
-      LogAcceptFailure(*error);
+      ReportAcceptFailure(*error);
    } else if (stream) {
       if (WaitForFirstRequest(*stream)) return;
    } else {
@@ -157,20 +152,9 @@ void HttpSvcImpl::AcceptHttpConn(System::ServerSocket*, Exception* error, System
    Count(ACCEPT_WITHOUT_READ);
 }
 
-// Without an outstanding accept the service would be deaf: what can't be started now is tried
-// again.
-void HttpSvcImpl::ContinueAccepting() {
-   try {
-      Guard guard(*this);
-      if (_socket) _socket->AsyncAccept(MakeFunctor(this, &HttpSvcImpl::AcceptHttpConn));
-   } catch (Exception const& error) {
-      System::ThreadPool* const pool = System::GetThreadPool();
-      if (pool->IsShuttingDown()) return;
-      LogAcceptFailure(error);
-      Ref<System::ScheduledItem> timer;
-      pool->ScheduleTimer(MakeFunctor(this, &HttpSvcImpl::ContinueAccepting), kRetryMicroseconds,
-                          timer);
-   }
+void HttpSvcImpl::StartAccept() {
+   Guard guard(*this);
+   if (_socket) _socket->AsyncAccept(MakeFunctor(this, &HttpSvcImpl::AcceptHttpConn));
 }
 
 bool HttpSvcImpl::WaitForFirstRequest(System::Stream& stream) {
@@ -181,19 +165,12 @@ bool HttpSvcImpl::WaitForFirstRequest(System::Stream& stream) {
       Count(READ_SCHEDULED);
       return true;
    } catch (Exception const& error) {
-      LogAcceptFailure(error);
+      ReportAcceptFailure(error);
       return false;
    }
 }
 
-// At most one line a second, whatever clients do.
 void HttpSvcImpl::LogAcceptFailure(Exception const& error) {
-   {
-      Guard guard(*this);
-      int64_t const now = System::GetMonotonicTime();
-      if (now < _nextFailureLine) return;
-      _nextFailureLine = now + kFailureLineMicroseconds;
-   }
    TAVRIK_LOG(_logger, error, "%1 accept failure - no read scheduled: ,%2%3", "AcceptHttpConn",
               error.what(), typeid(error).name());
 }

@@ -16,6 +16,7 @@
 
 #include "http/httpSvc/handlerTable.h"
 #include "http/httpSvc/httpSvcConfig.h"
+#include "system/stream/acceptingMixin.h"
 
 namespace Tavrik::Http {
 
@@ -24,7 +25,9 @@ class HttpConnection;
 // While it is started, one accept is outstanding. Every accepted stream waits, without a thread,
 // until it is readable; PendingRequest then has one request served. Each wait holds a reference to
 // the service.
-class HttpSvcImpl : public System::LockableObjectImpl, public virtual HttpSvc {
+class HttpSvcImpl : public System::LockableObjectImpl,
+                    public System::AcceptingMixin,
+                    public virtual HttpSvc {
 public:
    // Both may be null.
    HttpSvcImpl(System::ServerSocket* socket, Service::Logger* logger);
@@ -89,10 +92,10 @@ private:
 
    // With the lock held, before the table changes.
    HandlerTable& ChangeHandlers();
-   void ContinueAccepting();
+   void StartAccept() override;
+   void LogAcceptFailure(Exception const& error) override;
    // False when the stream can't wait.
    bool WaitForFirstRequest(System::Stream& stream);
-   void LogAcceptFailure(Exception const& error);
 
    static std::atomic<uint16_t> _stats[STAT_COUNT];
 
@@ -104,7 +107,6 @@ private:
    // Guarded by the lock.
    Ref<System::ServerSocket> _socket;
    std::shared_ptr<HandlerTable> _handlers;  // shared, and left alone, from Start to Stop
-   int64_t _nextFailureLine = 0;
 };
 
 }

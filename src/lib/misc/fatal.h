@@ -4,7 +4,7 @@
 
 #include <tavrik/lib/log.h>
 
-// The fixed texts with which the procedural layer ends the process.
+// The fixed texts with which the procedural layer ends the process. Each is named after its text.
 namespace Tavrik::Lib {
 
 using Here = std::source_location;

@@ -2,7 +2,7 @@
 
 #include <tavrik/stringUtil.h>
 
-namespace Tavrik::Http {
+namespace Tavrik {
 
 std::string LoggedText(std::string const& text) {
    std::string line;

@@ -2,9 +2,9 @@
 
 #include <string>
 
-namespace Tavrik::Http {
+namespace Tavrik {
 
-// What a client has sent, for a log line: escaped, line breaks too, so that it can't forge lines.
+// What a peer has sent, for a log line: escaped, line breaks too, so that it can't forge lines.
 std::string LoggedText(std::string const& text);
 
 }

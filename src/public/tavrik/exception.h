@@ -138,6 +138,18 @@ private:
    std::string _first, _second;
 };
 
+// A failure of a connection through the authentication daemon: the connect library's text and code.
+class TAVRIK_API AuthdException : public Exception {
+public:
+   TAVRIK_INLINE AuthdException(std::string const& message, int errorCode)
+      : Exception(message), _errorCode(errorCode) {}
+   int GetErrorCode() const { return _errorCode; }
+   TAVRIK_EXCEPTION_MEMBERS(AuthdException)
+
+private:
+   int _errorCode;
+};
+
 // The file layer's errors. The message is the text, " : " and the path.
 class TAVRIK_API FileIOException : public Exception {
 public:

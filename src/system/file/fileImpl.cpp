@@ -35,8 +35,8 @@ int64_t ThrowIfUnknown(int64_t size) {
 }
 
 // What has gone since it was found is dropped.
-void SortFolders(RefDeque<File>& files) {
-   RefDeque<File> folders, others;
+void SortFolders(RefVector<File>& files) {
+   RefVector<File> folders, others;
    for (Ref<File> const& file : files) {
       if (file->IsDirectory()) {
          folders.push_back(file);
@@ -90,7 +90,7 @@ public:
       return ThrowIfUnknown(File_GetFreeSpace(_path.c_str()));
    }
 
-   void Find(std::vector<std::string> const& patterns, int flags, RefDeque<File>& out) override;
+   void Find(std::vector<std::string> const& patterns, int flags, RefVector<File>& out) override;
 
 private:
    void CreateParents();
@@ -172,11 +172,11 @@ bool FileImpl::CreateSymlink(std::string const& linkPath, bool replace) {
    return replace && errno == EEXIST && unlink(linkPath.c_str()) == 0 && link();
 }
 
-void FileImpl::Find(std::vector<std::string> const& patterns, int flags, RefDeque<File>& out) {
+void FileImpl::Find(std::vector<std::string> const& patterns, int flags, RefVector<File>& out) {
    if (!IsDirectory()) throw InvalidArgumentException();
    NamePatterns const wanted(patterns, flags & FindCaseSensitive);
 
-   RefDeque<File> found;
+   RefVector<File> found;
    RefVector<File> directories(1, MakeRef<FileImpl>(_path));  // to be searched, the last one first
    while (!directories.empty()) {
       RefDeque<File> entries;

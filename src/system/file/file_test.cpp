@@ -25,7 +25,7 @@ Ref<File> FileAt(std::string const& path) {
    return file;
 }
 
-std::vector<std::string> Names(RefDeque<File> const& files) {
+std::vector<std::string> Names(auto const& files) {
    std::vector<std::string> names;
    for (Ref<File> const& file : files) names.push_back(file->GetFileName());
    return names;
@@ -178,7 +178,7 @@ protected:
    }
 
    std::vector<std::string> Find(std::vector<std::string> const& patterns, int flags = 0) {
-      RefDeque<File> found;
+      RefVector<File> found;
       FileAt(tree.Path())->Find(patterns, flags, found);
       return Names(found);
    }
@@ -208,7 +208,7 @@ TEST_F(FindTest, EntersDirectoriesButNoLinks) {
 }
 
 TEST_F(FindTest, SortsFoldersFirstAndDropsWhatHasGone) {
-   RefDeque<File> found = {FileAt(tree / "gone"), FileAt(tree / "c.txt")};
+   RefVector<File> found = {FileAt(tree / "gone"), FileAt(tree / "c.txt")};
    FileAt(tree.Path())->Find({"logs"}, File::FindSortFolders, found);
    EXPECT_THAT(Names(found), ElementsAre("logs", "c.txt"));
 }
@@ -223,7 +223,7 @@ TEST_F(FindTest, RefusesWhatCannotMatch) {
          EXPECT_STREQ(error.what(), "Invalid argument");
       }
    }
-   RefDeque<File> found;
+   RefVector<File> found;
    EXPECT_THROW(FileAt(tree / "a.log")->Find({"*"}, 0, found), InvalidArgumentException);
 }
 

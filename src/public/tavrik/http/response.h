@@ -83,4 +83,8 @@ public:
    virtual void UseAuthenticatedTimeout() = 0;
 };
 
+// How much the responses of the whole process hold back from now on: 102,400 bytes at first. A size
+// of 544 or less ends the process.
+TAVRIK_API void SetBufferSize(unsigned int newSize);
+
 }

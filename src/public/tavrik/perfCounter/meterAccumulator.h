@@ -36,6 +36,10 @@ public:
    MeterAccumulator(Registry* registry, std::string const& name, Value initial, Value lower,
                     Value upper);
 
+   // What the constructors do: makes all counters anew, and visible. Not while the meter is
+   // published or sampled.
+   void Init(Registry* registry, std::string const& name, Value initial, Value lower, Value upper);
+
    // Hidden counters are left out when the meter is published, until when this may be called.
    void SetCounterVisible(Counter counter, bool visible);
 
@@ -53,9 +57,9 @@ private:
       Ref<Metadata> metadata;
    };
 
-   Ref<Registry> const _registry;
+   Ref<Registry> _registry;
    Ref<RegistryItem> _item;
-   std::string const _name;
+   std::string _name;
    std::array<PublishedCounter, numCounters> _counters;
    Ref<System::Mutex> _lock;  // for the statistics
 };

@@ -69,7 +69,7 @@ public:
 
    // Appends the entries whose whole names match one of the shell patterns ("*", "?", "{a,b}",
    // "[a-z]"), each directory's before those of the directories in it.
-   virtual void Find(std::vector<std::string> const& patterns, int flags, RefDeque<File>& out) = 0;
+   virtual void Find(std::vector<std::string> const& patterns, int flags, RefVector<File>& out) = 0;
 
    // Appends the names of a directory's entries; returns their number, or -1 when it can't be read.
    static int ListDirectory(std::string const& path, std::vector<std::string>& names);

@@ -1,4 +1,4 @@
-#include "posix/file/workingDirectory.h"
+#include <tavrik/system/process.h>
 
 #include <limits.h>
 #include <unistd.h>
@@ -6,6 +6,8 @@
 #include <tavrik/system/systemException.h>
 
 namespace Tavrik::System {
+
+void Init(Service::Config::View*) {}
 
 void SetCurrentWorkingDirectory(std::string const& path) {
    if (chdir(path.c_str()) != 0) throw SystemException(SystemErrorCode());

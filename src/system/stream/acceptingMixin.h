@@ -1,0 +1,29 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include <tavrik/exception.h>
+#include <tavrik/object.h>
+
+namespace Tavrik::System {
+
+// For services, which would be deaf without an outstanding accept. Called on workers, with no lock
+// held.
+class AcceptingMixin : public virtual Object {
+protected:
+   // Starts the next accept. What can't be started now is reported and tried again by a timer,
+   // until the pool shuts down.
+   void ContinueAccepting();
+   // Has at most one failure a second logged, whatever clients do.
+   void ReportAcceptFailure(Exception const& error);
+
+private:
+   // Calls AsyncAccept, unless the service has stopped.
+   virtual void StartAccept() = 0;
+   virtual void LogAcceptFailure(Exception const& error) = 0;
+
+   std::atomic<int64_t> _nextFailureLine = 0;
+};
+
+}
