@@ -47,6 +47,7 @@ TEST(PrintFormatter, EachKindOfValue) {
       std::string text;
    } const cases[] = {
       {true, "true"},
+      {{true, "%d"}, "true"},
       {"text", "text"},
       {withNul, withNul},
       {int64_t(-9223372036854775807 - 1), "-9223372036854775808"},

@@ -20,6 +20,13 @@ private:
    std::string& _heard;
 };
 
+template <class First, class Bound>
+constexpr bool kBinds = requires(Functor<void, First> f, Bound bound) {
+   MakeFunctor(f, bound);
+};
+static_assert(kBinds<std::string const&, char const*> && kBinds<Ref<Listener>, Ref<Listener>>);
+static_assert(!kBinds<Listener*, int> && !kBinds<Listener*, Listener const*>);
+
 TEST(Functor, KeepsItsObjectAndBindsArgumentsFromTheFront) {
    std::string heard;
    Functor<void> call;

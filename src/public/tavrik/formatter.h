@@ -41,7 +41,9 @@ public:
    PrintFormatter(FormatValue value, char const* conversion, FormatFunction function)
       : _value(value), _conversion(conversion), _function(function) {}
 
-   PrintFormatter(bool value) : PrintFormatter({.boolean = value}, nullptr, FormatBoolean) {}
+   // "true" or "false", whatever the conversion.
+   PrintFormatter(bool value, char const* = nullptr)
+      : PrintFormatter({.boolean = value}, nullptr, FormatBoolean) {}
    PrintFormatter(char const* text) : PrintFormatter({.pointer = text}, nullptr, FormatString) {}
    PrintFormatter(std::string const& text)
       : PrintFormatter({.pointer = &text}, nullptr, FormatSTLString) {}
@@ -87,11 +89,15 @@ private:
    template <std::integral T>
    static PrintFormatter FromInteger(T value, char const* conversion) {
       if constexpr (sizeof(T) == 8) {
-         if constexpr (std::signed_integral<T>) return {{.i64 = value}, conversion, FormatLong};
-         else return {{.u64 = value}, conversion, FormatULong};
+         if constexpr (std::signed_integral<T>)
+            return {{.i64 = value}, conversion, FormatLong};
+         else
+            return {{.u64 = value}, conversion, FormatULong};
       } else {
-         if constexpr (std::signed_integral<T>) return {{.i32 = value}, conversion, FormatInt};
-         else return {{.u32 = value}, conversion, FormatUInt};
+         if constexpr (std::signed_integral<T>)
+            return {{.i32 = value}, conversion, FormatInt};
+         else
+            return {{.u32 = value}, conversion, FormatUInt};
       }
    }
 
@@ -129,14 +135,15 @@ class TAVRIK_API MessageFormatter {
 public:
    // One to nine arguments, each anything that a PrintFormatter can be made from.
    template <class... Args>
-      requires(sizeof...(Args) >= 1 && sizeof...(Args) <= 9)
-   static void Print(Writer* out, char const* format, Args const&... arguments) {
+   requires(sizeof...(Args) >= 1 &&
+            sizeof...(Args) <= 9) static void Print(Writer* out, char const* format,
+                                                    Args const&... arguments) {
       PrintArguments(out, format, {PrintFormatter(arguments)...});
    }
 
    template <class... Args>
-      requires(sizeof...(Args) >= 1 && sizeof...(Args) <= 9)
-   static std::string ASPrint(char const* format, Args const&... arguments) {
+   requires(sizeof...(Args) >= 1 && sizeof...(Args) <= 9) static std::string
+      ASPrint(char const* format, Args const&... arguments) {
       Ref<StringWriter> text;
       CreateStringWriter(text);
       PrintArguments(text.Get(), format, {PrintFormatter(arguments)...});

@@ -66,9 +66,9 @@ class Functor
 public:
    Functor() = default;
    template <class F>
-      requires(!std::is_base_of_v<Functor, std::remove_cvref_t<F>> &&
-               std::is_constructible_v<Function, F>)
-   Functor(F&& function) : Base(Function(std::forward<F>(function))) {}
+   requires(!std::is_base_of_v<Functor, std::remove_cvref_t<F>> &&
+            std::is_constructible_v<Function, F>) Functor(F&& function)
+      : Base(Function(std::forward<F>(function))) {}
 
    void Swap(Functor& other) noexcept { std::swap(*this, other); }
 };
@@ -93,9 +93,10 @@ Functor<R, A...> MakeFunctor(R (*function)(A...)) {
 
 namespace Detail {
 
-template <class R, class First, class... A, class F, class Bound>
-Functor<R, A...> BindFirst(Callable<R(First, A...)> const*, F const& functor, Bound const& first) {
-   return [functor, first = First(first)](A... arguments) -> R {
+template <class R, class First, class... A, class F>
+Functor<R, A...> BindFirst(Callable<R(First, A...)> const*, F const& functor,
+                           std::decay_t<First> first) {
+   return [functor, first = std::move(first)](A... arguments) -> R {
       return functor.Invoke(first, std::forward<A>(arguments)...);
    };
 }
@@ -103,9 +104,9 @@ Functor<R, A...> BindFirst(Callable<R(First, A...)> const*, F const& functor, Bo
 }
 
 // Fixes the first argument; the result takes the others.
-template <class R, class... A, class Bound>
-   requires(sizeof...(A) >= 1)
-auto MakeFunctor(Functor<R, A...> const& functor, Bound const& first) {
+template <class R, class First, class... A, class Bound>
+requires std::is_convertible_v<Bound const&, std::decay_t<First>>
+auto MakeFunctor(Functor<R, First, A...> const& functor, Bound const& first) {
    return Detail::BindFirst(&functor, functor, first);
 }
 

@@ -50,13 +50,15 @@ public:
    virtual void GetPlugins(PluginMap* plugins) = 0;
 
    // Objects that components offer one another by name. AlreadyExistsException when the name is
-   // taken; both look-ups say whether it was there.
+   // taken; both look-ups say whether it was there. What is still registered after a complete Exit
+   // is released when the process ends.
    virtual void RegisterObject(std::string const& name, Object* object) = 0;
    virtual bool UnregisterObject(std::string const& name) = 0;
    virtual bool LookupObject(std::string const& name, Ref<Object>& object) = 0;
    virtual void GetObjects(RefMap<std::string, Object>* objects) = 0;
 
-   // With `tree`, the reader also hears what is posted to channels below the named one.
+   // With `tree`, the reader also hears what is posted to channels below the named one. After Exit
+   // both throw InvalidStateException.
    virtual void CreateChannelReader(std::string const& name,
                                     Functor<void, ChannelReader*, Object*> const& callback,
                                     bool tree, Ref<ChannelReader>& reader) = 0;
@@ -111,7 +113,13 @@ TAVRIK_API App* GetApp();
 //
 // Whatever else the file holds is for the host program and its plug-ins: GetApp()->GetConfig().
 //
-// From the start on, malloc gives large free blocks back to the system, in the whole process.
+// Start the program's own children with SysCommand or system(), and wait for others with waitpid()
+// for their ids. Anything else meets what the application has done to the process:
+// - While children are collected (see below), pclose() and wait() often find theirs gone and give a
+//   wrong result, and waitpid() for any child or a group fails with EPERM.
+// - SIGCHLD is blocked and SIGPIPE ignored, also in programs that posix_spawn(), popen() or exec
+//   start: give posix_spawn() POSIX_SPAWN_SETSIGMASK and POSIX_SPAWN_SETSIGDEF.
+// - What popen() or posix_spawn() start on a thread that impersonates a user can run as root.
 
 // For a program whose one argument is its configuration file; any other number of arguments throws
 // an Exception with the usage. The file needs a list of "plugins", which may be empty. Also

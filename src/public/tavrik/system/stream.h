@@ -51,8 +51,9 @@ public:
    virtual bool HasWriteCompleted() = 0;
    virtual bool HasReadCompleted() = 0;
 
-   // Limits every operation of the direction, to within five seconds; negative means no limit. An
-   // operation that takes longer fails with a TimeoutException, and the stream is closed.
+   // Limits every operation of the direction; negative means no limit. One that takes longer fails
+   // with a TimeoutException, and the stream is closed. That never happens early: an asynchronous
+   // operation gets the time rounded up to five seconds, and up to five more.
    virtual void SetWriteTimeout(int64_t microseconds) = 0;
    virtual void SetReadTimeout(int64_t microseconds) = 0;
 

@@ -12,8 +12,27 @@ namespace Tavrik::System {
 
 // The engine that runs all asynchronous work: worker threads take items from one queue, and one
 // poll thread completes I/O registrations and timers into that queue. Every functor runs on a
-// worker, with no pool lock held. An item that throws is logged, and the worker goes on. Handles are
-// set before their functions can run.
+// worker, with no pool lock held. An item that throws is logged, and the worker goes on. Handles
+// are set before their functions can run. A process runs one pool at a time: the next one may be
+// made when all threads of the last one have ended.
+//
+// Items belong to two groups that are limited apart: I/O (completions and pollables) and tasks
+// (work items and timers). So ten work items that block hold up every timer, and all other work
+// items, until one of them returns. What may block for long belongs on a dedicated thread.
+//
+// The settings, which an application reads below "tavrik/threadPool", with their defaults:
+//
+//    MaxThreads                     25     workers
+//    NumKeepAlive                   8      workers that stay however long they are idle
+//    ThreadCheckTimeSecs            600    any other ends when it has been idle for so long
+//    ThreadStackSizeKb              256    32 to 2048; of dedicated threads too
+//    IoMax, TaskMax                 200, 10   items of the group that may run at once
+//    IoMin, TaskMin                 2, 2   workers that the other group must leave to this one
+//    MaxFdsPerThread                -1     when positive, the whole process's limit of descriptors
+//    catchWorkItemExceptions        true   false: an item that throws ends the process
+//    generateExceptionOnWorkItem    false  for tests, with catching off: throws after a task,
+//    generateExceptionOnIoHandler   false  or after an I/O item
+//    stressPartialWrites            false  for tests: asynchronous writes go out in halves
 class TAVRIK_API ThreadPool : public virtual Object, public virtual PerfCounter::LwStatsProvider {
 public:
    // An item queued after RequestShutdown may never run.
@@ -24,7 +43,9 @@ public:
    // Runs the function once. A negative delay throws InvalidArgumentException.
    virtual void ScheduleTimer(Functor<void> const& function, int64_t delayMicroseconds,
                               Ref<ScheduledItem>& handle) = 0;
-   // Runs the function once, when the descriptor becomes readable; not at all when cancelled.
+   // Runs the function once, when the descriptor becomes readable; not at all when cancelled. The
+   // descriptor must stay open until this call has returned, even if the function has run or the
+   // handle has been cancelled on another thread meanwhile.
    virtual void SchedulePollable(Functor<void> const& function, int fd,
                                  Ref<ScheduledItem>& handle) = 0;
 
@@ -46,7 +67,8 @@ public:
    virtual void CreateDedicatedThread(Functor<void> const& function, Ref<Thread>& thread) = 0;
 };
 
-// The calling thread's pool, borrowed. Throws WrongThreadException on a thread that is not enlisted.
+// The calling thread's pool, borrowed. Throws WrongThreadException on a thread that is not
+// enlisted.
 TAVRIK_API ThreadPool* GetThreadPool();
 TAVRIK_API bool IsEnlisted();
 

@@ -10,6 +10,8 @@ using TlsKey = int;
 
 // A component reserves one key and keeps its object in Thread::GetTls and SetTls. Any thread.
 TAVRIK_API TlsKey ReserveTlsKey();
+// From now on the key reads as empty and stores nothing. What a thread still holds under it goes
+// when that thread ends, or when it uses the key that gets the index next.
 TAVRIK_API void ReleaseTlsKey(TlsKey key);
 
 }
