@@ -4,8 +4,10 @@
 
 namespace Tavrik::Http {
 
-static bool IsWhiteSpace(char c) {
-   return c == ' ' || ('\t' <= c && c <= '\r');
+std::string_view TakeLine(std::string_view& text) {
+   std::string_view const line = text.substr(0, text.find(kLineEnd));
+   text.remove_prefix(std::min(text.size(), line.size() + kLineEnd.size()));
+   return line;
 }
 
 bool EqualIgnoringCase(std::string_view a, std::string_view b) {

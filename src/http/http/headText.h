@@ -5,6 +5,14 @@
 // How the texts of a message's head are read, in place.
 namespace Tavrik::Http {
 
+inline constexpr std::string_view kLineEnd = "\r\n";
+
+// What stands before the next line end; the line and its end leave `text`.
+std::string_view TakeLine(std::string_view& text);
+
+constexpr bool IsWhiteSpace(char c) {
+   return c == ' ' || ('\t' <= c && c <= '\r');
+}
 // Letters are those of ASCII.
 constexpr unsigned char LowerCase(char c) {
    return 'A' <= c && c <= 'Z' ? c + ('a' - 'A') : c;

@@ -1,8 +1,6 @@
 #include "http/http/header.h"
 
 #include <algorithm>
-#include <charconv>
-#include <limits>
 #include <stdexcept>
 
 #include <tavrik/stringUtil.h>
@@ -13,36 +11,6 @@
 namespace Tavrik::Http {
 
 using namespace HttpHeaderConstants;
-
-namespace {
-
-constexpr std::string_view kLineEnd = "\r\n";
-
-// What stands before the next line end; the line and its end leave `text`.
-std::string_view TakeLine(std::string_view& text) {
-   std::string_view const line = text.substr(0, text.find(kLineEnd));
-   text.remove_prefix(std::min(text.size(), line.size() + kLineEnd.size()));
-   return line;
-}
-
-// An empty text and a lone sign are 0.
-int64_t ParseLength(std::string_view text) {
-   bool const negative = text.starts_with('-');
-   if (negative || text.starts_with('+')) text.remove_prefix(1);
-   if (text.empty()) return 0;
-   uint64_t length = 0;
-   auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), length);
-   if (end != text.data() + text.size()) throw MalformedHeaderException("Error formatting number");
-   if (negative && length != 0) {
-      throw MalformedHeaderException("Content-Length is a negative value");
-   }
-   if (error != std::errc() || length > uint64_t(std::numeric_limits<int64_t>::max())) {
-      throw MalformedHeaderException("Number range exception");
-   }
-   return int64_t(length);
-}
-
-}
 
 bool Header::CaseInsensitiveStringCmp::operator()(std::string_view a, std::string_view b) const {
    return CompareIgnoringCase(a, b) < 0;
@@ -82,6 +50,7 @@ void Header::RemoveField(std::string_view name) {
 void Header::ClearHeader() {
    _text.clear();
    _fields.clear();
+   _framing = {};
    _contentLength = -1;
    _cookies.clear();
 }
@@ -116,12 +85,15 @@ void Header::AddCookie(Cookie* cookie) {
 }
 
 void Header::FromString(std::string_view text, bool response) {
+   ReadFields(text, response, ScanFields(text));
+}
+
+void Header::ReadFields(std::string_view text, bool response, HeadFraming const& framing) {
    if (text.find("\r\n\r\n") != text.npos) throw std::out_of_range("Empty line in a head");
+   _framing = framing;
    ReadLines(text);
-   RefuseContradictions(kContentLength);
-   RefuseContradictions(kTransferEncoding);
-   auto const length = FindField(kContentLength);
-   _contentLength = length ? ParseLength(*length) : -1;
+   if (framing.fault) throw MalformedHeaderException(framing.fault);
+   _contentLength = framing.length;
    TakeCookies(response);
 
    auto const repeated = std::ranges::unique(
@@ -153,16 +125,6 @@ void Header::ReadLines(std::string_view text) {
    });
 }
 
-// Peers on the way here may go by another copy than we do, and see another end of the body.
-void Header::RefuseContradictions(std::string_view name) const {
-   auto const copies = Find(name);
-   for (Field const& copy : copies) {
-      if (Text(copy.value) != Text(copies.front().value)) {
-         throw MalformedHeaderException("Contradicting values of " + std::string(name));
-      }
-   }
-}
-
 void Header::TakeCookies(bool response) {
    auto const found = Find(response ? kSetCookie : kCookie);
    for (Field const& field : found) {
@@ -180,7 +142,7 @@ void ClientResponseHeader::FromString(std::string const& text) {
    status.remove_prefix(status.find(' ') + 1);  // all of it stays when there is no blank
    status = status.substr(0, status.find(' '));
    _responseCode = GetResponseCodeInfo(StringUtil::ParseInt(std::string(Trimmed(status))));
-   if (!rest.empty()) Header::FromString(rest, true);
+   ReadFields(rest, true, ScanResponseHead(text));
 }
 
 }

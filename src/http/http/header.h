@@ -13,6 +13,8 @@
 #include <tavrik/object.h>
 #include <tavrik/ref.h>
 
+#include "http/http/headFraming.h"
+
 namespace Tavrik::Http {
 
 // The fields of one message's head, with the length and the cookies that they announce. Names of
@@ -46,6 +48,9 @@ public:
    // False only for "Connection: close", exactly so. The protocol's version is not considered.
    bool GetKeepAlive() const;
 
+   // Of the text that was read last.
+   HeadFraming const& GetFraming() const { return _framing; }
+
    void AddCookie(Cookie* cookie);
 
    // Adds the fields of a head without its first line and without the empty line at its end. Lines
@@ -58,6 +63,8 @@ public:
    void FromString(std::string_view text, bool response);
 
 protected:
+   void ReadFields(std::string_view text, bool response, HeadFraming const& framing);
+
    int64_t _contentLength = 0;  // negative when the head announces none
    RefDeque<Cookie> _cookies;
 
@@ -74,9 +81,9 @@ private:
    std::string_view Text(Piece piece) const { return {_text.data() + piece.begin, piece.size}; }
    std::ranges::subrange<Fields::const_iterator> Find(std::string_view name) const;
    void ReadLines(std::string_view text);
-   void RefuseContradictions(std::string_view name) const;
    void TakeCookies(bool response);
 
+   HeadFraming _framing;
    std::string _text;
    Fields _fields;  // ordered by name
 };

@@ -9,7 +9,7 @@
 #include <tavrik/system/nativeMutex.h>
 #include <tavrik/system/threadPool.h>
 
-#include "http/httpSvc/httpConnectionClose.h"
+#include "http/http/closeAfterAnswer.h"
 #include "http/httpSvc/httpSvcImpl.h"
 #include "main/logger/defaultLogger.h"
 
@@ -111,6 +111,8 @@ void HttpConnection::Dispatch() {
          return handler->HandlePut(&_request, &_response);
       case HttpMethod::Delete:
          return handler->HandleDelete(&_request, &_response);
+      case HttpMethod::Options:
+      case HttpMethod::Trace:
       case HttpMethod::Connect:
          break;
    }

@@ -5,6 +5,7 @@
 
 #include <tavrik/http/url.h>
 
+#include "http/http/headText.h"
 #include "http/http/httpHeaderConstants.h"
 
 namespace Tavrik::Http {
@@ -19,11 +20,10 @@ void RequestHeader::ClearHeader() {
 }
 
 void RequestHeader::FromString(std::string_view head) {
-   constexpr std::string_view kLineEnd = "\r\n";
-   size_t const end = std::min(head.find(kLineEnd), head.size());
-   ReadRequestLine(head.substr(0, end));
-   head.remove_prefix(std::min(end + kLineEnd.size(), head.size()));
-   Header::FromString(head, false);
+   std::string_view fields = head;
+   ReadRequestLine(TakeLine(fields));
+   ReadFields(fields, false, ScanRequestHead(head));
+   if (GetFraming().IsChunked()) _contentLength = -1;  // whatever a field says
 }
 
 // Clients may rely on it: what follows the letters of the method counts as the path, and the

@@ -1,14 +1,13 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
+
+#include <tavrik/http/httpMethod.h>
 
 #include "http/http/header.h"
 
 namespace Tavrik::Http {
-
-enum class HttpMethod : int32_t { Get = 1, Head = 2, Post = 3, Put = 4, Delete = 5, Connect = 7 };
 
 // The head of a request: its first line, and the fields.
 class RequestHeader : public Header {

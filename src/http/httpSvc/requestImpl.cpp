@@ -13,21 +13,30 @@
 #include <tavrik/system/threadPool.h>
 
 #include "http/http/headText.h"
-#include "http/http/httpHeaderConstants.h"
 
 namespace Tavrik::Http {
 
-using namespace HttpHeaderConstants;
-
 static Exception ClosedPrematurely() {
    return Exception("The HTTP client closed the stream prematurely.");
+}
+
+static char const* Describe(BodyFraming::Fault fault) {
+   switch (fault) {
+      case BodyFraming::Fault::SizeTooLarge:
+         return "Chunk too large";
+      case BodyFraming::Fault::SizeLineTooLong:
+      case BodyFraming::Fault::TrailerTooLong:
+         return "Chunk line or trailer too long";
+      default:
+         return "Malformed chunk size";
+   }
 }
 
 void RequestImpl::ResetStream(System::Stream* stream, std::optional<std::string_view> readAhead) {
    TAVRIK_ASSERT(!readAhead || readAhead->size() <= kMaxHeadSize);
    _header->ClearHeader();
    _stream.Reset(stream);
-   _body = {};
+   _body.StartSized(0);
    _asyncState = AsyncState::None;
    _deadline = 0;
    _scanned = _headBegin = _lineBegin = _position = 0;
@@ -51,7 +60,6 @@ RequestImpl::HeadState RequestImpl::BufferRequest() {
    EndWait();
    ParseHead();
    StartBody();
-   if (!HasPlainLines()) _body.SetAmbiguous();
    return HeadState::Complete;
 }
 
@@ -77,14 +85,6 @@ bool RequestImpl::FindHeadEnd() {
    return false;
 }
 
-// Otherwise somebody on the way may have seen other lines, and so a longer head or another body,
-// which holds what we take for the next request.
-bool RequestImpl::HasPlainLines() const {
-   std::string_view const head(_buffer, _scanned), lastLine = head.substr(_lineBegin);
-   bool const hasContinuations = head.find("\n ") != head.npos || head.find("\n\t") != head.npos;
-   return !_hasBareLineEnds && !hasContinuations && lastLine == "\r\n";
-}
-
 void RequestImpl::ParseHead() {
    std::string_view const head(_buffer + _headBegin, _lineBegin - _headBegin);
    if (!_hasBareLineEnds) return _header->FromString(head);
@@ -97,15 +97,15 @@ void RequestImpl::ParseHead() {
 }
 
 void RequestImpl::StartBody() {
-   auto const coding = _header->FindField(kTransferEncoding);
-   if (!coding || EqualIgnoringCase(*coding, kIdentity))
-      return _body.StartSized(std::max<int64_t>(_header->GetContentLength(), 0));
-   if (!EqualIgnoringCase(*coding, kChunked))
+   HeadFraming const& framing = _header->GetFraming();
+   if (framing.coding == HeadFraming::Coding::ChunkedAfterOthers ||
+       framing.coding == HeadFraming::Coding::Other)
       throw MalformedHeaderException("Unknown transfer coding");
-   _body.StartChunked();
-   // Others may go by the length, or know no chunks.
-   if (_header->GetContentLength() >= 0 || _header->GetVersion() < RequestHeader::kHttp11Version)
-      _body.SetAmbiguous();
+   _body.StartRequest(framing);
+   // The header has seen neither these line ends nor the last line. Somebody on the way may have
+   // found a longer head, which holds what we take for the next request.
+   std::string_view const lastLine(_buffer + _lineBegin, _scanned - _lineBegin);
+   if (_hasBareLineEnds || lastLine != kLineEnd) _body.SetAmbiguous();
 }
 
 void RequestImpl::LimitWait() {
@@ -124,6 +124,7 @@ void RequestImpl::EndWait() {
 
 bool RequestImpl::ReachData() {
    _position += _body.TakeFraming(Ahead());
+   if (_body.HasFailed()) throw MalformedHeaderException(Describe(_body.GetFault()));
    return _body.HasEnded() || _body.GetDataLeft() > 0;
 }
 
@@ -243,14 +244,7 @@ void RequestImpl::InvokeCallback(Exception* error, int count, ReadFunctor const&
 bool RequestImpl::CanReuseStream(bool isAnswered) {
    if (_asyncState == AsyncState::StreamPending) return !isAnswered;
    if (!isAnswered) return _body.IsUnambiguous();
-   try {
-      while (ReachData() && !_body.HasEnded() && !Ahead().empty()) {
-         size_t const skipped = std::min<uint64_t>(Ahead().size(), _body.GetDataLeft());
-         _position += skipped;
-         _body.TakeData(skipped);
-      }
-   } catch (MalformedHeaderException const&) {
-   }
+   _position += _body.Skip(Ahead());
    return _body.HasEnded() && _body.IsUnambiguous();
 }
 

@@ -9,8 +9,8 @@
 #include <tavrik/http/request.h>
 #include <tavrik/system/stream.h>
 
+#include "http/http/bodyFraming.h"
 #include "http/httpSvc/exchange.h"
-#include "http/httpSvc/requestBody.h"
 #include "http/httpSvc/requestHeader.h"
 #include "main/logger/loggedText.h"
 
@@ -69,10 +69,12 @@ public:
    std::string_view GetReadAhead() const;
 
 private:
+   static constexpr BodyFraming::Rules kBodyRules = {
+      .maxSizeLine = 512, .maxTrailer = 10240, .toleratesLineEnds = true};
+
    // The value in any letter case.
    bool HasField(std::string_view name, std::string_view value) const;
    bool FindHeadEnd();
-   bool HasPlainLines() const;
    void ParseHead();
    void StartBody();
 
@@ -98,7 +100,7 @@ private:
    Exchange* const _exchange;
    Ref<RequestHeader> const _header = MakeRef<RequestHeader>();
    Ref<System::Stream> _stream;
-   RequestBody _body;
+   BodyFraming _body{kBodyRules};
    int64_t _deadline = 0;  // 0: nobody waits for a head, chunk line or trailer
 
    // While a head is being read.

@@ -125,7 +125,7 @@ TEST(HttpRequest, ReadsTheBody) {
    for (auto const& [body, echo, end] : std::vector<std::tuple<std::string, std::string, int>>{
            {"Content-Length: 0\r\n\r\n", "", KEEPS},
            {sized + "0123456789", "0123456789", KEEPS},
-           {"Transfer-Encoding: identity\r\n" + sized + "0123456789", "0123456789", KEEPS},
+           {"Transfer-Encoding: identity\r\n" + sized + "0123456789", "0123456789", CLOSES},
            {chunked + "0\r\n\r\n", "", KEEPS},
            {chunked + "b;x=y\r\nhello world\r\n001\r\n!\r\n0\r\nTrailer: 1\r\n\r\n", "hello world!",
             KEEPS},
@@ -154,6 +154,17 @@ TEST(HttpRequest, ReadsTheBody) {
          }
       }
    }
+}
+
+// A handler that checks the size must not be told a length that the chunks don't keep to.
+TEST(HttpRequest, ChunksHaveNoLength) {
+   TestServer server;
+   server.Start([](Request* request, Response* response) {
+      Answer(response, std::to_string(request->GetContentLength()));
+   });
+   EXPECT_EQ(BodyOf(server.Ask("POST / HTTP/1.1\r\nContent-Length: 5\r\n"
+                               "Transfer-Encoding: chunked\r\n\r\n0\r\n\r\n")),
+             "-1");
 }
 
 // A handler must never take half an upload for the whole.
@@ -220,7 +231,14 @@ TEST(HttpRequest, OddLinesInTheHeadEndTheConnection) {
    TestServer server;
    server.Start([](Request* request, Response* response) { Answer(response, request->GetPath()); });
    for (std::string const end :
-        {"\r\n \r\n", "\n\n", "\r\n\n", "\n\r\n", "\r\n\tContent-Length: 99\r\n\r\n"}) {
+        {"\r\n \r\n", "\n\n", "\r\n\n", "\n\r\n", "\r\n\tContent-Length: 99\r\n\r\n",
+         "\rContent-Length: 30\r\n\r\n", "\r\nTransfer-Encoding: identity\r\n\r\n",
+         "\r\nContent-Length:\r\n\r\n", "\r\nContent-Length: +\r\n\r\n",
+         "\r\nContent-Length: -0\r\n\r\n", "\r\nContent-Length 30\r\n\r\n",
+         "\r\nContent-Length : 30\r\n\r\n", "\r\n\vContent-Length: 30\r\n\r\n",
+         "\r\nContent-Length: 30\f\r\n\r\n", "\r\nContent-Length: \r30\r\n\r\n",
+         "\r\nTransfer-Encoding : chunked\r\n\r\n0\r\n\r\n",
+         "\r\nTransfer-Encoding: \vchunked\r\n\r\n0\r\n\r\n"}) {
       std::string const response =
          server.Ask("GET /x HTTP/1.1\r\nX: y" + end + "GET /smuggled?a:b HTTP/1.1\r\n\r\n");
       EXPECT_TRUE(response.ends_with("\r\n\r\n/x")) << response;

@@ -1,4 +1,4 @@
-#include "http/httpSvc/httpConnectionClose.h"
+#include "http/http/closeAfterAnswer.h"
 
 #include <tavrik/system/threadPool.h>
 
