@@ -1,0 +1,13 @@
+#pragma once
+
+#include <chrono>
+
+#include <tavrik/lib/ssl.h>
+
+namespace Tavrik::Lib {
+
+// SSL_ConnectAndVerifyWithContext, with another limit than its 120 seconds.
+bool SslConnectWithin(std::chrono::milliseconds limit, SSLSocketRecord& record,
+                      SSLVerifyParam* param, SSL_CTX* context);
+
+}

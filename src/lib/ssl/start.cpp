@@ -1,0 +1,215 @@
+#include "lib/ssl/start.h"
+
+#include <atomic>
+#include <climits>
+#include <cstring>
+#include <mutex>
+#include <string>
+#include <utility>
+
+#include <tavrik/lib/log.h>
+#include <tavrik/lib/ssl.h>
+
+#include "lib/misc/heapText.h"
+#include "lib/misc/rootRights.h"
+#include "lib/ssl/context.h"
+
+namespace Tavrik::Lib {
+namespace {
+
+struct ServerFiles {
+   std::string certificate = "/etc/zarvel/ssl/server.crt";
+   std::string key = "/etc/zarvel/ssl/server.key";
+};
+
+struct Layer {
+   std::atomic<bool> started = false;
+   std::atomic<int> peerCheckIndex = -1;
+
+   std::mutex lock;  // for what follows, and for changing what precedes
+   Owned<SSL_CTX> context;
+   ServerFiles serverFiles;
+   bool authoritiesLoaded = false;
+   bool serverCertificateLoaded = false;
+};
+
+Layer& TheLayer() {
+   static Layer& layer = *new Layer;
+   return layer;
+}
+
+Owned<SSL_CTX> NewDefaultContext() {
+   Owned<SSL_CTX> context(__wrap_SSL_CTX_new(__wrap_TLS_method()));
+   if (!context) {
+      SSLPrintErrors();
+      Panic("Error Starting Up SSL context\n");
+   }
+   __wrap_SSL_CTX_ctrl(context.get(), SSL_CTRL_MODE,
+                       SSL_MODE_AUTO_RETRY | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER, nullptr);
+   __wrap_SSL_CTX_ctrl(context.get(), SSL_CTRL_SET_SESS_CACHE_MODE, SSL_SESS_CACHE_OFF, nullptr);
+   __wrap_SSL_CTX_set_quiet_shutdown(context.get(), 1);
+   // Our peers shut down quietly too.
+   __wrap_SSL_CTX_set_options(context.get(), SSL_OP_IGNORE_UNEXPECTED_EOF);
+   __wrap_SSL_CTX_set_cipher_list(context.get(), "AES256-SHA,AES128-SHA");
+   return context;
+}
+
+void Start(char const* directory, bool useSystemLibraries, bool versionCheck) {
+   Layer& layer = TheLayer();
+   std::lock_guard guard(layer.lock);
+   if (layer.started) return;
+   SSLLoadSharedLibrary(directory, useSystemLibraries, versionCheck);
+   // Must be the first call: OpenSSL else cleans up at exit, while threads still use it.
+   __wrap_OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+   __wrap_SSL_library_init();
+   __wrap_SSL_load_error_strings();
+   __wrap_RAND_status();
+   layer.context = NewDefaultContext();
+   layer.peerCheckIndex = __wrap_SSL_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
+   layer.started = true;
+}
+
+void SetServerFiles(ServerFiles files) {
+   Layer& layer = TheLayer();
+   std::lock_guard guard(layer.lock);
+   layer.serverFiles = std::move(files);
+}
+
+// Returns what to warn of, or null.
+char const* UseServerFiles(SSL_CTX* context, ServerFiles const& files) {
+   RootRights root;
+   if (!__wrap_SSL_CTX_use_certificate_file(context, files.certificate.c_str(), SSL_FILETYPE_PEM) ||
+       !__wrap_SSL_CTX_use_PrivateKey_file(context, files.key.c_str(), SSL_FILETYPE_PEM)) {
+      return "Error loading server certificate\n";
+   }
+   if (!__wrap_SSL_CTX_check_private_key(context)) return "Error verifying server certificate\n";
+   return nullptr;
+}
+
+Owned<BIO> SSLNewMemBIO(char const* data, size_t length) {
+   Owned<BIO> bio(__wrap_BIO_new(__wrap_BIO_s_mem()));
+   if (!bio) {
+      Warning("Create BIO failed.\n");
+   } else if (length > INT_MAX || __wrap_BIO_write(bio.get(), data, int(length)) < 1) {
+      Warning("Unable to write to BIO.\n");
+      bio.reset();
+   }
+   return bio;
+}
+
+// Certificate and key often share a file.
+char const* FitForLog(char const* pem) {
+   return std::strstr(pem, "PRIVATE KEY") ? "(not shown: the text contains a private key)" : pem;
+}
+
+bool UseInChain(SSL_CTX* context, int index, char const* pem) {
+   Owned<BIO> const bio = SSLNewMemBIO(pem, std::strlen(pem) + 1);
+   if (!bio) {
+      Warning("SSL: Failed to create BIO");
+      return false;
+   }
+   // Without a pass phrase OpenSSL would ask on the terminal for a block that says it is encrypted.
+   char noPassPhrase[] = "";
+   Owned<X509> certificate(__wrap_PEM_read_bio_X509(bio.get(), nullptr, nullptr, noPassPhrase));
+   if (index == 0) {
+      if (!certificate) {
+         Warning("SSL: Invalid certificate in chain (0):\n%s\n", FitForLog(pem));
+      } else if (!__wrap_SSL_CTX_use_certificate(context, certificate.get())) {
+         Warning("SSL: Failed to use certificate (0):\n%s\n", FitForLog(pem));
+      } else {
+         return true;
+      }
+   } else if (!certificate) {
+      Warning("SSL: Invalid certificate in chain (%d):\n%s", index, FitForLog(pem));
+   } else if (!__wrap_SSL_CTX_ctrl(context, SSL_CTRL_EXTRA_CHAIN_CERT, 0, certificate.get())) {
+      Warning("SSL: Failed to use certificate (%d): %s", index, FitForLog(pem));
+   } else {
+      certificate.release();
+      return true;
+   }
+   SSLPrintErrors();
+   return false;
+}
+
+}
+
+void EnsureSslStarted(char const* libraryDirectory, bool versionCheck) {
+   if (!IsSslStarted()) Start(libraryDirectory, true, versionCheck);
+}
+
+bool IsSslStarted() {
+   return TheLayer().started;
+}
+
+bool LoadServerCertificate() {
+   Layer& layer = TheLayer();
+   char const* failure;
+   {
+      std::lock_guard guard(layer.lock);
+      if (layer.serverCertificateLoaded) return true;
+      failure = UseServerFiles(layer.context.get(), layer.serverFiles);
+      layer.serverCertificateLoaded = !failure;
+   }
+   if (failure) {
+      SSLPrintErrors();
+      Warning("%s", failure);
+   }
+   return !failure;
+}
+
+Owned<SSL> NewSsl(SSL_CTX* context) {
+   std::lock_guard guard(TheLayer().lock);
+   return Owned<SSL>(__wrap_SSL_new(context));
+}
+
+int PeerCheckIndex() {
+   return TheLayer().peerCheckIndex;
+}
+
+}
+
+using namespace Tavrik::Lib;
+
+void SSL_InitEx(SSLLibraryDirectoryFn* getDirectory, char const* defaultDirectory, char const* key,
+                Bool useSystemLibraries, Bool versionCheck) {
+   if (!IsSslStarted()) {
+      HeapText const chosen(getDirectory ? getDirectory(defaultDirectory, key) : nullptr);
+      Start(getDirectory ? chosen.get() : defaultDirectory, useSystemLibraries, versionCheck);
+   }
+   SetServerFiles({});
+}
+
+void SSL_Init(SSLLibraryDirectoryFn* getDirectory, char const* defaultDirectory, char const* key) {
+   SSL_InitEx(getDirectory, defaultDirectory, key, true, true);
+}
+
+void SSL_Exit() {
+   Layer& layer = TheLayer();
+   std::lock_guard guard(layer.lock);
+   if (!layer.started.exchange(false)) return;
+   layer.context.reset();
+   layer.serverFiles = {};
+   layer.authoritiesLoaded = false;
+   layer.serverCertificateLoaded = false;
+}
+
+SSL_CTX* SSL_DefaultContext() {
+   Layer& layer = TheLayer();
+   std::lock_guard guard(layer.lock);
+   // Not at start-up: they take longer to read than all the rest, and most programs start OpenSSL
+   // for their keys or for contexts of their own.
+   if (layer.context && !std::exchange(layer.authoritiesLoaded, true)) {
+      __wrap_SSL_CTX_set_default_verify_paths(layer.context.get());
+   }
+   return layer.context.get();
+}
+
+void SSL_SetCerts(char const* certificatePath, char const* keyPath) {
+   SetServerFiles({certificatePath, keyPath});
+}
+
+void SSL_SetCertChain(char const* const* texts, int count) {
+   for (int i = 0; i < count; ++i) {
+      if (!UseInChain(SSL_DefaultContext(), i, texts[i])) return;
+   }
+}
