@@ -17,6 +17,7 @@
 #include "lib/ssl/context.h"
 #include "lib/ssl/peerCheck.h"
 #include "lib/ssl/start.h"
+#include "main/logger/loggedText.h"
 #include "posix/descriptor.h"
 
 using namespace Tavrik::Lib;
@@ -61,7 +62,6 @@ void SSLHandleError(Outcome const& outcome) {
    if (outcome.kind == SSL_ERROR_SSL) Warning("SSL: Unknown SSL Error\n");
    SSLPrintErrors();
    if (outcome.MustWait()) {
-      // A signal that interrupts a blocking call ends up here too.
       errno = EAGAIN;
    } else {
       errno = outcome.kind != SSL_ERROR_SSL && outcome.systemError ? outcome.systemError : EIO;
@@ -69,11 +69,9 @@ void SSLHandleError(Outcome const& outcome) {
 }
 
 bool FailHandshake(SSLSocketRecord& record, char const* warning) {
-   int const error = errno;
    SSLPrintErrors();
    Warning("%s", warning);
    record.state = State::kFailed;
-   errno = error;
    return false;
 }
 
@@ -134,6 +132,7 @@ ssize_t RefuseAfterFailedHandshake() {
 bool Tavrik::Lib::SslConnectWithin(std::chrono::milliseconds limit, SSLSocketRecord& record,
                                    SSLVerifyParam* param, SSL_CTX* context) {
    AssertBug(IsSslStarted(), 37562);
+   if (record.state == State::kFailed) return false;
    record.ssl = NewSsl(context);
    if (!record.ssl) return FailHandshake(record, "Error creating sslCnx from ctx\n");
    __wrap_SSL_set_connect_state(record.ssl.get());
@@ -187,7 +186,7 @@ Bool SSL_Connect(SSLSocketRecord* record) {
 }
 
 Bool SSL_Accept(SSLSocketRecord* record) {
-   if (!LoadServerCertificate()) {
+   if (record->state == State::kFailed || !LoadServerCertificate()) {
       record->state = State::kFailed;
       return false;
    }
@@ -226,7 +225,7 @@ Bool SSL_CheckCert(SSLSocketRecord* record, char const* hostName, Bool allowSelf
    }
    if (CertificateMatchesHost(peer, hostName)) return true;
    Warning("SSL: Peer common name does not match host (%s != %s)!\n",
-           PrintableName(CommonNameOf(peer)).c_str(), hostName);
+           Tavrik::LoggedText(CommonNameOf(peer)).c_str(), hostName);
    return false;
 }
 

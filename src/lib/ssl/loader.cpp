@@ -145,11 +145,9 @@ void SSLLoadSharedLibrary(char const* directory, Bool useSystemLibraries, Bool v
 }
 
 void SSLPrintErrors() {
-   int const error = errno;
    while (unsigned long const code = __wrap_ERR_get_error()) {
       char text[256];
       __wrap_ERR_error_string_n(code, text, sizeof text);
       Warning("SSL Error: %s\n", text);
    }
-   errno = error;
 }

@@ -10,6 +10,7 @@
 
 #include "lib/ssl/certificate.h"
 #include "lib/ssl/context.h"
+#include "main/logger/loggedText.h"
 
 namespace Tavrik::Lib {
 namespace {
@@ -100,14 +101,6 @@ bool PeerCheck::Refuse(std::string const& reason) {
    return false;
 }
 
-std::string PrintableName(std::string const& name) {
-   constexpr size_t kMaxLength = 511;
-   std::string printable = name.substr(0, kMaxLength);
-   std::ranges::replace_if(
-      printable, [](unsigned char c) { return c < ' '; }, '?');
-   return printable;
-}
-
 }
 
 using namespace Tavrik::Lib;
@@ -123,6 +116,6 @@ int SSL_GetVerifySSLCertificates() {
 Bool SSL_VerifyX509(SSLVerifyParam* param, X509* certificate) {
    if (RecordPeer(*param, certificate) || !MustVerify()) return true;
    Warning("SSL_VerifyX509: Thumbprint mismatch for certificate with subject name: %s, %s\n",
-           PrintableName(CommonNameOf(certificate)).c_str(), param->thumbprint);
+           Tavrik::LoggedText(CommonNameOf(certificate)).c_str(), param->thumbprint);
    return false;
 }

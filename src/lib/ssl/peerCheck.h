@@ -30,7 +30,4 @@ private:
    std::string const _host;
 };
 
-// A name that the peer chose, with NULs and line breaks made visible.
-std::string PrintableName(std::string const& name);
-
 }

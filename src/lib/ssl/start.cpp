@@ -47,6 +47,8 @@ Owned<SSL_CTX> NewDefaultContext() {
    __wrap_SSL_CTX_ctrl(context.get(), SSL_CTRL_MODE,
                        SSL_MODE_AUTO_RETRY | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER, nullptr);
    __wrap_SSL_CTX_ctrl(context.get(), SSL_CTRL_SET_SESS_CACHE_MODE, SSL_SESS_CACHE_OFF, nullptr);
+   // Sessions aren't resumed, and a ticket makes the client's descriptor readable without any data.
+   __wrap_SSL_CTX_set_num_tickets(context.get(), 0);
    __wrap_SSL_CTX_set_quiet_shutdown(context.get(), 1);
    // Our peers shut down quietly too.
    __wrap_SSL_CTX_set_options(context.get(), SSL_OP_IGNORE_UNEXPECTED_EOF);

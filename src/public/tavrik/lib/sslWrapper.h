@@ -43,6 +43,6 @@ TAVRIK_OPENSSL_FUNCTIONS(TAVRIK_DECLARE, TAVRIK_DECLARE_REPLACED)
 TAVRIK_API void SSLLoadSharedLibrary(char const* directory, Bool useSystemLibraries,
                                      Bool versionCheck);
 
-// Empties the calling thread's queue of OpenSSL errors into warnings. Keeps errno.
+// Empties the calling thread's queue of OpenSSL errors into warnings.
 TAVRIK_API void SSLPrintErrors();
 }
