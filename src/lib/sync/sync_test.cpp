@@ -157,6 +157,36 @@ TEST(SyncRecMutex, IsHeldUntilTheLastUnlock) {
    other.join();
 }
 
+// The child of a fork must not take its parent's hold for its own, and its death must not block
+// those who wait: not as a zombie, and not when they have no descriptors.
+TEST(SyncRecMutex, AWatchedOneNoticesADeadHolder) {
+   for (bool collected : {false, true}) {
+      Shared<SyncRecMutex> mutex;
+      ASSERT_TRUE(SyncRecMutex_Init(&*mutex, "/nowhere/mutex"));
+      ASSERT_TRUE(SyncRecMutex_LockWatched(&*mutex));
+      pid_t const holder = fork();
+      if (holder == 0) _exit(!SyncRecMutex_LockWatched(&*mutex));
+      usleep(150'000);
+      EXPECT_EQ(mutex->depth, 1u);
+      SyncRecMutex_Unlock(&*mutex);
+      siginfo_t end;
+      waitid(P_PID, holder, &end, WEXITED | (collected ? 0 : WNOWAIT));
+      EXPECT_EQ(end.si_status, 0);
+
+      pid_t const waiter = fork();
+      if (waiter == 0) {
+         rlimit const none = {0, 0};
+         setrlimit(RLIMIT_NOFILE, &none);
+         alarm(20);
+         _exit(SyncRecMutex_LockWatched(&*mutex));
+      }
+      int status;
+      waitpid(waiter, &status, 0);
+      EXPECT_EQ(status, 0);
+      if (!collected) waitpid(holder, &status, 0);
+   }
+}
+
 // Programs of both word sizes map the same records.
 TEST(WordSizeSync, RecordsLookTheSameInMemory) {
    SyncRecMutex mutex;

@@ -12,8 +12,10 @@
 #include <tavrik/lib/log.h>
 #include <tavrik/lib/sync.h>
 
+#include "lib/sync/fifo.h"
 #include "posix/descriptor.h"
 
+using Tavrik::Lib::OpenFifo;
 using Tavrik::System::Descriptor;
 
 namespace {
@@ -59,17 +61,6 @@ std::string FifoName(SyncWaitQ const* queue, uint64_t generation) {
    char number[20];
    std::snprintf(number, sizeof number, ".%.0" PRIx64, generation);
    return std::string(queue->path, strnlen(queue->path, sizeof queue->path)) + number;
-}
-
-// Anybody may have put something else in its place.
-Descriptor OpenFifo(std::string const& name, int flags) {
-   Descriptor fifo(open(name.c_str(), flags | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
-   struct stat status;
-   if (fifo.IsOpen() && (fstat(fifo.Get(), &status) != 0 || !S_ISFIFO(status.st_mode))) {
-      fifo.Reset();
-      errno = EEXIST;
-   }
-   return fifo;
 }
 
 // What becomes readable when the generation ends.

@@ -20,7 +20,12 @@ struct SyncWaitQ {
 struct SyncMutex {
    SyncWaitQ queue;
    Tavrik::Atomic<uint32_t> unlocked = 0;  // 1 free, 0 held
-   uint32_t reserved[7] = {};
+   // For SyncMutex_LockWatched:
+   Tavrik::Atomic<uint32_t> sleepers = 0;
+   Tavrik::Atomic<uint64_t> holder = 0;  // the process whose turn it is
+   uint32_t heldWatched = 0;
+   Tavrik::Atomic<uint32_t> abandoned = 0;
+   uint32_t reserved[2] = {};
 };
 
 struct SyncRecMutex {
@@ -32,7 +37,8 @@ struct SyncRecMutex {
 static_assert(sizeof(SyncWaitQ) == 288 && offsetof(SyncWaitQ, seq) == 8 &&
               offsetof(SyncWaitQ, waiters) == 16 && offsetof(SyncWaitQ, path) == 20 &&
               offsetof(SyncWaitQ, pipe) == 280);
-static_assert(sizeof(SyncMutex) == 320 && offsetof(SyncMutex, unlocked) == 288);
+static_assert(sizeof(SyncMutex) == 320 && offsetof(SyncMutex, unlocked) == 288 &&
+              offsetof(SyncMutex, holder) == 296);
 static_assert(sizeof(SyncRecMutex) == 328 && offsetof(SyncRecMutex, owner) == 320);
 
 extern "C" {
@@ -49,6 +55,11 @@ TAVRIK_API Bool SyncMutex_Init(SyncMutex* mutex, char const* path);
 TAVRIK_API void SyncMutex_Destroy(SyncMutex* mutex);
 // True once held.
 TAVRIK_API Bool SyncMutex_Lock(SyncMutex* mutex);
+// The same, but it waits without descriptors, and gives false within a second when a process has
+// died while it held a named mutex in this way. What the mutex guards may then be half changed, so
+// nobody takes over: the death is logged once, and all later calls fail at once. The processes must
+// see each other's ids.
+TAVRIK_API Bool SyncMutex_LockWatched(SyncMutex* mutex);
 TAVRIK_API Bool SyncMutex_Unlock(SyncMutex* mutex);
 // The process's one mutex behind `address`, made on first use.
 TAVRIK_API SyncMutex* SyncMutex_CreateSingleton(SyncMutex** address);
@@ -56,6 +67,7 @@ TAVRIK_API SyncMutex* SyncMutex_CreateSingleton(SyncMutex** address);
 TAVRIK_API Bool SyncRecMutex_Init(SyncRecMutex* mutex, char const* path);
 TAVRIK_API void SyncRecMutex_Destroy(SyncRecMutex* mutex);
 TAVRIK_API Bool SyncRecMutex_Lock(SyncRecMutex* mutex);
+TAVRIK_API Bool SyncRecMutex_LockWatched(SyncRecMutex* mutex);
 TAVRIK_API Bool SyncRecMutex_Unlock(SyncRecMutex* mutex);
 // Hands a held mutex to another thread; returns the previous owner.
 TAVRIK_API int32_t SyncRecMutex_SetOwnerId(SyncRecMutex* mutex, int32_t threadId);
