@@ -141,8 +141,12 @@ void PollContainer::Take(FdTable::iterator registration, int revents) {
 
 Ref<IoWorker> PollContainer::RemoveIoWorker(int handle, int events, int64_t number) {
    Guard guard(_lock);
-   if (auto const found = Find(handle, events, number); found != _fdTable.end())
-      return Remove(found);
+   for (FdTable::iterator found; (found = Find(handle, events, number)) != _fdTable.end();) {
+      if (found->second.worker->_isWatched) return Remove(found);
+      // AddIoWorker is about to arm the descriptor, and must not do so over its next registration.
+      Unguard unguard(_lock);
+      sched_yield();
+   }
    auto const ready = std::find_if(_ready.begin(), _ready.end(), [number](ReadyIo const& io) {
       return io.registration.number == number;
    });

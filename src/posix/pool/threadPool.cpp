@@ -1,5 +1,7 @@
 #include "posix/pool/threadPool.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <initializer_list>
 #include <utility>
 
@@ -18,6 +20,7 @@
 #include "posix/user/impersonatorPosix.h"
 #include "system/factoryParts.h"
 #include "system/perThread.h"
+#include "system/time/deadline.h"
 
 namespace Tavrik::System {
 
@@ -49,6 +52,10 @@ ThreadPoolPosix::ThreadPoolPosix(Service::Config::View* config)
    GetSystemFactory()->CreateCondition(_shutdownCondition);
 }
 
+ThreadPoolPosix::~ThreadPoolPosix() {
+   if (_lastToLeave) pthread_detach(*_lastToLeave);  // nobody has waited long enough
+}
+
 void ThreadPoolPosix::Start() {
    ReaperMgr::BlockSigChild();
    IgnoreBrokenPipes();
@@ -60,8 +67,7 @@ void ThreadPoolPosix::Start() {
       checker->Configure(0, 0, 0, _settings.maxFdsPerThread);
    }
 
-   InitTCPLog();
-   _tcpLogger = Ref<Service::Logger>(sTCPLog);
+   _tcpLogger = InitTCPLog();
    Finally giveUp([this] {
       BeginShutdown();
       WaitShutdown(-1);
@@ -107,7 +113,9 @@ void ThreadPoolPosix::RunOwnThread(void (ThreadPoolPosix::*body)()) {
 }
 
 void ThreadPoolPosix::OwnThreadLeft() {
-   if (--_ownThreads == 0) _shutdownCondition->Broadcast();
+   if (--_ownThreads > 0) return;
+   ReleaseTCPLog(_tcpLogger.Get());
+   _shutdownCondition->Broadcast();
 }
 
 void ThreadPoolPosix::EnlistThisThread() {
@@ -167,25 +175,39 @@ void ThreadPoolPosix::BeginShutdown() {
    _poller->Stop();
 }
 
+// The destructors of what a thread keeps in its slots can take long. The platform's limit is a time
+// of day, which may be set: it is trusted for a moment at a time.
+static bool Join(pthread_t thread, int64_t deadline) {
+   constexpr int64_t kMoment = 100'000;
+   for (;;) {
+      int64_t const left = std::clamp<int64_t>(deadline - GetMonotonicTime(), 0, kMoment);
+      timespec limit;
+      clock_gettime(CLOCK_REALTIME, &limit);
+      limit.tv_nsec += left * 1000;
+      limit.tv_sec += limit.tv_nsec / 1'000'000'000;
+      limit.tv_nsec %= 1'000'000'000;
+      if (pthread_timedjoin_np(thread, nullptr, &limit) != ETIMEDOUT) return true;
+      if (left == 0) return false;
+   }
+}
+
 bool ThreadPoolPosix::WaitShutdown(int64_t microseconds) {
-   int64_t const start = GetMonotonicTime();
+   constexpr int64_t kLongestWait = 3600'000'000;
+   int64_t const deadline = DeadlineAfter(microseconds);
    std::optional<pthread_t> last;
    {
       Guard guard(_workLock);
       while (_numThreadsRunning > 0 || _ownThreads > 0) {
-         if (microseconds < 0) {
-            _shutdownCondition->Wait(_workLock.Get());
-            continue;
-         }
-         int64_t const left = microseconds - (GetMonotonicTime() - start);
+         int64_t const left = deadline - GetMonotonicTime();
          if (left <= 0) return false;
-         _shutdownCondition->TimedWait(_workLock.Get(), left);
+         _shutdownCondition->TimedWait(_workLock.Get(), std::min(left, kLongestWait));
       }
       last.swap(_lastToLeave);
    }
-   if (last) pthread_join(*last, nullptr);
-   ReleaseTCPLog();
-   return true;
+   if (!last || Join(*last, deadline)) return true;
+   Guard guard(_workLock);
+   _lastToLeave = last;
+   return false;
 }
 
 void ThreadPoolPosix::GetStats(PerfCounter::LwStatsBuilder& builder) {

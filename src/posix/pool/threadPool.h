@@ -28,6 +28,7 @@ class ThreadPoolPosix : public ObjectImpl, public virtual ThreadPool {
 public:
    // Reads and checks the settings; starts nothing.
    explicit ThreadPoolPosix(Service::Config::View* config);
+   ~ThreadPoolPosix() override;
    // Starts the threads. When it throws, none is left. A process runs one pool at a time.
    void Start();
 
@@ -46,6 +47,10 @@ public:
                              Ref<ScheduledItem>& handle);
    void RegisterConnectHandle(int fd, SocketWatcher::Completion const& done,
                               Ref<ScheduledItem>& handle);
+
+   // A timer that needs no room in the groups of I/O and tasks, only a worker. It must not block.
+   void ScheduleTick(Functor<void> const& function, int64_t delayMicroseconds,
+                     Ref<ScheduledItem>& handle);
 
    void ScheduleWorkItem(Functor<void> const& function) override;
    void ScheduleIOCompletion(Exception* error, int value,
@@ -108,6 +113,8 @@ private:
    void RunOwnThread(void (ThreadPoolPosix::*body)());
 
    void AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem>& handle);
+   void AddTimer(ThreadLabel label, Functor<void> const& function, int64_t delayMicroseconds,
+                 Ref<ScheduledItem>& handle);
    bool DoCancel(int fd, int events, int64_t number);
    void RunPollThread();
    void SweepUp();
@@ -135,7 +142,7 @@ private:
 
    Ref<Service::Logger> _logger;
    ThreadPoolSettings const _settings;
-   Ref<Service::Logger> _tcpLogger;  // keeps sTCPLog valid for enlisted threads
+   Ref<Service::Logger> _tcpLogger;  // is sTCPLog while the pool has threads of its own
    Ref<PollContainer> _poller;
 
    std::atomic<int64_t> _workItems = 0;   // from the poll thread,

@@ -15,9 +15,10 @@
 // together with its functor and all that the functor holds.
 namespace Tavrik::System {
 
-// How many items run at once is limited for each group apart.
-enum class ThreadLabel { Io, Task };
-constexpr int kThreadLabelCount = 2;
+// How many items run at once is limited for each group apart. Ticks end what the other two may be
+// full of, so they have a group of their own, which goes first.
+enum class ThreadLabel { Io, Task, Tick };
+constexpr int kThreadLabelCount = 3;
 
 class Worker : public ObjectImpl {
 public:
@@ -30,8 +31,8 @@ public:
 
 class RegularWork : public Worker {
 public:
-   explicit RegularWork(Functor<void> const& functor)
-      : Worker(ThreadLabel::Task), _functor(functor) {}
+   explicit RegularWork(Functor<void> const& functor, ThreadLabel label = ThreadLabel::Task)
+      : Worker(label), _functor(functor) {}
    void InvokeWork() override { _functor.Invoke(); }
 
 private:
@@ -41,8 +42,8 @@ private:
 class TimedWorker : public RegularWork {
 public:
    // The due time is one of the monotonic clock, in microseconds.
-   TimedWorker(Functor<void> const& functor, int64_t dueTime)
-      : RegularWork(functor), _dueTime(dueTime) {}
+   TimedWorker(Functor<void> const& functor, int64_t dueTime, ThreadLabel label)
+      : RegularWork(functor, label), _dueTime(dueTime) {}
 
    int64_t const _dueTime;
 };

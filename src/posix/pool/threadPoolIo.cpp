@@ -1,13 +1,12 @@
-#include <limits>
 #include <utility>
 
 #include <tavrik/finally.h>
-#include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 
 #include "main/logger/unhandledException.h"
 #include "posix/pool/threadPool.h"
 #include "posix/socket/tcpLog.h"
+#include "system/time/deadline.h"
 
 // Registrations, timers and the poll thread that turns them into items.
 namespace Tavrik::System {
@@ -99,13 +98,20 @@ bool ThreadPoolPosix::DoCancel(int fd, int events, int64_t number) {
 
 void ThreadPoolPosix::ScheduleTimer(Functor<void> const& function, int64_t delayMicroseconds,
                                     Ref<ScheduledItem>& handle) {
-   if (delayMicroseconds < 0) throw InvalidArgumentException();
-   int64_t dueTime;
-   if (__builtin_add_overflow(GetMonotonicTime(), delayMicroseconds, &dueTime))
-      dueTime = std::numeric_limits<int64_t>::max();
+   AddTimer(ThreadLabel::Task, function, delayMicroseconds, handle);
+}
 
+void ThreadPoolPosix::ScheduleTick(Functor<void> const& function, int64_t delayMicroseconds,
+                                   Ref<ScheduledItem>& handle) {
+   AddTimer(ThreadLabel::Tick, function, delayMicroseconds, handle);
+}
+
+void ThreadPoolPosix::AddTimer(ThreadLabel label, Functor<void> const& function,
+                               int64_t delayMicroseconds, Ref<ScheduledItem>& handle) {
+   if (delayMicroseconds < 0) throw InvalidArgumentException();
+   int64_t const dueTime = DeadlineAfter(delayMicroseconds);
    int64_t const number = _poller->MakeNumber();
-   Ref<TimedWorker> const worker(new TimedWorker(function, dueTime));
+   Ref<TimedWorker> const worker(new TimedWorker(function, dueTime, label));
    Ref<ScheduledItem> other(new TimerItem(_poller, dueTime, number));
    handle.Swap(other);
    _poller->AddTimer(worker, number);

@@ -66,7 +66,8 @@ void ThreadPoolSettings::LimitGroups() {
    }
    check(numKeepAliveThreads <= maxThreads, "NumKeepAlive <= MaxThreads");
    check(reserved <= maxThreads, "IoMin + TaskMin <= MaxThreads");
-   for (LabelInfo& label : labelInfo) {
+   for (ThreadLabel group : {ThreadLabel::Io, ThreadLabel::Task}) {
+      LabelInfo& label = labelInfo[int(group)];
       label.realMax = std::min<int64_t>(label.max, maxThreads - reserved + label.min);
       check(label.realMax > 0, "room for at least one item of each group");
    }

@@ -24,7 +24,7 @@ struct ThreadPoolSettings {
 
    LabelInfo const& operator[](ThreadLabel label) const { return labelInfo[int(label)]; }
 
-   std::array<LabelInfo, kThreadLabelCount> labelInfo = {{{2, 200}, {2, 10}}};
+   std::array<LabelInfo, kThreadLabelCount> labelInfo = {{{2, 200}, {2, 10}, {0, 1, 1}}};
    int maxThreads = 25;
    int numKeepAliveThreads = 8;
    int threadCheckTimeSecs = 600;

@@ -177,7 +177,7 @@ Ref<Condition> ThreadPoolPosix::ClaimIdleWorker() {
    auto mayRun = [this](ThreadLabel label) {
       return _workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax;
    };
-   if (!mayRun(ThreadLabel::Io) && !mayRun(ThreadLabel::Task)) return {};
+   if (std::ranges::none_of(_workQueue.GetOrder(), mayRun)) return {};
    IdleWorker& worker = *_idleWorkers.back();
    _idleWorkers.pop_back();
    worker.claimed = true;

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "posix/pool/testPool.h"
+#include "posix/socket/tcpLog.h"
 
 namespace Tavrik::System {
 
@@ -91,7 +92,7 @@ TEST(ThreadPool, LimitsEachGroup) {
    done.wait();
    EXPECT_EQ(most, 3);
    pool->PrintStatisticsReport();
-   EXPECT_THAT(pool.End(), testing::Not(testing::HasSubstr("Number of work refusals   : 0")));
+   EXPECT_THAT(pool.End(), testing::ContainsRegex("Number of work refusals   : [1-9]"));
 }
 
 TEST(ThreadPool, SurvivesWhatItemsThrow) {
@@ -413,6 +414,34 @@ TEST(ThreadPool, ShutdownLetsGoOfAllThatIsPending) {
       }
    }
    EXPECT_EQ(CountDescriptors(), descriptors);
+}
+
+TEST(ThreadPool, AShutdownThatTakesTooLongLeavesTheNextPoolAlone) {
+   struct Slow : ObjectImpl {
+      ~Slow() override { gate->Pass(); }
+      Gate* gate = nullptr;
+   };
+   Gate gate;
+   ScopedPool first;
+   std::latch stored(1);
+   first->ScheduleWorkItem([&] {
+      auto const slow = MakeRef<Slow>();
+      slow->gate = &gate;
+      GetThisThread()->SetTls(ReserveTlsKey(), slow.Get());
+      stored.count_down();
+   });
+   stored.wait();
+   first->DelistThisThread();
+   first->RequestShutdown();
+   while (sTCPLog) EXPECT_FALSE(first->WaitShutdown(1000));
+   EXPECT_FALSE(first->WaitShutdown(1000)) << "a thread is still busy with its slots";
+   {
+      ScopedPool second;
+      gate.Open();
+      EXPECT_TRUE(first->WaitShutdown(-1));
+      EXPECT_NE(GetTCPLog(), nullptr);
+   }
+   first->EnlistThisThread();
 }
 
 }

@@ -11,8 +11,8 @@
 
 namespace Tavrik::System {
 
-// Items in the order of their arrival. A group that may not run leaves the way free for the other
-// one, however many of its items wait.
+// Items in the order of their arrival. A group that may not run leaves the way free for the
+// others, however many of its items wait.
 class WorkQueue {
 public:
    void Push(Ref<Worker> item) {
@@ -28,15 +28,15 @@ public:
    }
 
    bool Has(ThreadLabel label) const { return !_items[int(label)].empty(); }
-   size_t GetSize() const { return _items[0].size() + _items[1].size(); }
+   size_t GetSize() const { return _items[0].size() + _items[1].size() + _items[2].size(); }
 
-   // Both groups, first the one whose turn it is.
+   // All groups, first the one whose turn it is.
    std::array<ThreadLabel, kThreadLabelCount> GetOrder() const {
-      auto const& [io, task] = _items;
+      auto const& [io, task, tick] = _items;
       bool const taskFirst =
          !task.empty() && (io.empty() || task.front().number < io.front().number);
-      if (taskFirst) return {ThreadLabel::Task, ThreadLabel::Io};
-      return {ThreadLabel::Io, ThreadLabel::Task};
+      if (taskFirst) return {ThreadLabel::Tick, ThreadLabel::Task, ThreadLabel::Io};
+      return {ThreadLabel::Tick, ThreadLabel::Io, ThreadLabel::Task};
    }
 
 private:

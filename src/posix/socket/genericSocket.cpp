@@ -1,5 +1,6 @@
 #include "posix/socket/genericSocket.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -77,7 +78,8 @@ std::shared_ptr<SharedDescriptor> GenericStreamPosix::CheckHandle() const {
    return descriptor;
 }
 
-// A synchronous call's use of its direction: pending, so that the timeout ticker counts it.
+// A synchronous call's use of its direction. It keeps the timeout itself: the ticker needs a
+// worker, and all of them may be in such calls.
 class GenericStreamPosix::SyncOperation {
 public:
    SyncOperation(GenericStreamPosix& stream, AsyncState& async, int length, int leastLength)
@@ -88,6 +90,16 @@ public:
       if (length < leastLength) throw InvalidArgumentException();
       descriptor = _stream.CheckHandle();
       _stream.StartOperation(async);
+   }
+
+   // As SharedDescriptor::Wait, with a deadline of the caller's own beside the stream's timeout.
+   int Wait(int events, int64_t limit = kNoDeadline) {
+      for (;;) {
+         int64_t const deadline = _async.deadline;
+         int const error = descriptor->Wait(events, std::min(limit, deadline));
+         if (error != ETIMEDOUT || limit <= deadline) return error;
+         _stream.ExpireIfOverdue(_async);
+      }
    }
 
    // Throws what the call has failed with. Closing ends it too, and then it matters why.
@@ -111,14 +123,29 @@ private:
 
 int GenericStreamPosix::Read(char* buffer, int length) {
    SyncOperation operation(*this, _asyncRead, length, 0);
-   int received = 0;
-   operation.End(operation.descriptor->Read(buffer, length, received));
+   int received = 0, error;
+   do error = operation.descriptor->ReadSome(buffer, length, received);
+   while (error == EAGAIN && !(error = operation.Wait(POLLIN)));
+   operation.End(error);
    return received;
+}
+
+bool GenericStreamPosix::WaitReadable(int64_t microseconds) {
+   SyncOperation operation(*this, _asyncRead, 0, 0);
+   int const error = operation.Wait(POLLIN, DeadlineAfter(microseconds));
+   operation.End(error == ETIMEDOUT ? 0 : error);
+   return !error;
 }
 
 void GenericStreamPosix::Write(char const* buffer, int length) {
    SyncOperation operation(*this, _asyncWrite, length, 1);
-   operation.End(operation.descriptor->WriteAll(buffer, length));
+   int error = 0;
+   for (size_t done = 0, written; !error && done < size_t(length); done += written) {
+      iovec rest = {const_cast<char*>(buffer) + done, length - done};
+      error = operation.descriptor->WriteSome({&rest, 1}, written);
+      if (!error && !written) error = operation.Wait(POLLOUT);
+   }
+   operation.End(error);
 }
 
 size_t GenericStreamPosix::WriteSome(std::span<std::string_view const> pieces) {

@@ -59,6 +59,7 @@ public:
    size_t WriteSome(std::span<std::string_view const> pieces) override;
    void AsyncWrite(char const* buffer, int length, WriteFunctor const& done) override;
    int Read(char* buffer, int length) override;
+   bool WaitReadable(int64_t microseconds) override;
    void AsyncRead(char* buffer, int length, ReadFunctor const& done) override;
    void Close() override;
    void CloseNoLock() override;

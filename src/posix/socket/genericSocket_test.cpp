@@ -1,7 +1,9 @@
 #include "posix/socket/genericSocket.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
+#include <latch>
 #include <thread>
 
 #include "posix/pool/testPool.h"
@@ -11,6 +13,7 @@
 namespace Tavrik::System {
 
 static std::string const kMuch(8 << 20, 'x');
+constexpr int64_t kHour = 3600'000'000;
 
 // A caller that hangs in a dead connection is lost to its pool for good.
 TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
@@ -21,7 +24,7 @@ TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
             SCOPED_TRACE(testing::Message() << "type " << type << (reading ? " read" : " write")
                                             << (expiry ? " expires" : " is closed"));
             Conversation talk(type, reading);
-            reading ? talk.stream->SetReadTimeout(0) : talk.stream->SetWriteTimeout(0);
+            reading ? talk.stream->SetReadTimeout(kHour) : talk.stream->SetWriteTimeout(kHour);
             std::string result;
             std::thread caller([&] {
                char buffer[10];
@@ -43,6 +46,69 @@ TEST(GenericStream, ClosingAndExpiryEndSynchronousCalls) {
                EXPECT_LT(talk.ReadPeer().size(), kMuch.size());
             }
          }
+}
+
+// No worker is left for the ticker.
+TEST(GenericStream, SynchronousCallsKeepTheirOwnTime) {
+   constexpr int64_t kTimeout = 20000;
+   ScopedPool pool({{"MaxThreads", "1"}, {"NumKeepAlive", "1"}, {"IoMin", "0"}, {"TaskMin", "0"}});
+   std::latch done(2);
+   for (bool reading : {true, false})
+      pool->ScheduleWorkItem([&, reading] {
+         Conversation talk;
+         talk.stream->SetReadTimeout(kTimeout);
+         talk.stream->SetWriteTimeout(kTimeout);
+         char byte;
+         auto call = [&] {
+            reading ? void(talk.stream->Read(&byte, 1))
+                    : talk.stream->Write(kMuch.data(), kMuch.size());
+         };
+         int64_t const start = GetMonotonicTime();
+         EXPECT_EQ(Try(call), "Operation timed out");
+         EXPECT_GE(GetMonotonicTime() - start, kTimeout);
+         EXPECT_EQ(Try(call), "Not initialized");
+         done.count_down();
+      });
+   done.wait();
+   EXPECT_THAT(pool.End(), testing::AllOf(testing::HasSubstr("Read timeout after approximately"),
+                                          testing::HasSubstr("Write timeout after approximately")));
+}
+
+TEST(GenericStream, AWaitForInputMayGiveUpWithoutHarm) {
+   Conversation talk;
+   EXPECT_FALSE(talk.stream->WaitReadable(0));
+   EXPECT_FALSE(talk.stream->WaitReadable(2000));
+   ASSERT_EQ(write(talk.peer.Get(), "x", 1), 1);
+   EXPECT_TRUE(talk.stream->WaitReadable(0));
+   char byte;
+   EXPECT_EQ(talk.stream->Read(&byte, 1), 1);
+   talk.peer.Reset();
+   EXPECT_TRUE(talk.stream->WaitReadable(-1));
+}
+
+// Healthy connections must not fail because new ones can't be made.
+TEST(GenericStream, WaitsWhileNoDescriptorIsLeft) {
+   ScopedPool pool;
+   Conversation talk;
+   talk.stream->SetReadTimeout(kHour);
+   char byte;
+   auto read = [&] { return Try([&] { talk.stream->Read(&byte, 1); }); };
+   auto awaitReader = [&] {
+      while (!talk.stream->CountTick()) std::this_thread::yield();
+   };
+   rlimit limit;
+   getrlimit(RLIMIT_NOFILE, &limit);
+   rlimit const none = {1, limit.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &none);
+   auto result = std::async(std::launch::async, read);
+   awaitReader();
+   EXPECT_EQ(write(talk.peer.Get(), "x", 1), 1);
+   EXPECT_EQ(result.get(), "ok");
+   result = std::async(std::launch::async, read);
+   awaitReader();
+   talk.stream->Close();
+   EXPECT_EQ(result.get(), "Operation was canceled");
+   setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 // The number of a closed descriptor goes to the next connection, and with it the rest of the

@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include <tavrik/assert.h>
@@ -48,54 +49,42 @@ void SharedDescriptor::Close() {
    for (Wakeup* thread : _waiting) thread->Signal();
 }
 
-int SharedDescriptor::Wait(int events) {
-   Wakeup* wakeup = Wakeup::OfThisThread();
-   if (!wakeup) return errno;
-   {
+// A thread that can't be woken looks now and then whether the descriptor has been closed.
+int SharedDescriptor::Wait(int events, int64_t deadline) {
+   constexpr int64_t kLookAfter = 50'000, kLongestPoll = 3600'000'000;
+   Wakeup* const wakeup = Wakeup::OfThisThread();
+   if (wakeup) {
       Guard guard(_lock);
-      if (_closed) return ECANCELED;
       _waiting.push_back(wakeup);
    }
-   pollfd entries[] = {{Get(), short(events), 0}, {wakeup->Get(), POLLIN, 0}};
-   int result;
-   do result = poll(entries, 2, -1);
-   while (result < 0 && errno == EINTR);
-   int const error = result < 0 ? errno : 0;
-   {
+   pollfd entries[] = {{Get(), short(events), 0}, {wakeup ? wakeup->Get() : -1, POLLIN, 0}};
+   int error = 0;
+   while (!_closed && !error) {
+      int64_t const left =
+         std::clamp<int64_t>(deadline - GetMonotonicTime(), 0, wakeup ? kLongestPoll : kLookAfter);
+      int const ready = poll(entries, wakeup ? 2 : 1, int((left + 999) / 1000));
+      if (ready > 0) break;
+      if (ready < 0 && errno != EINTR) error = errno;
+      if (ready == 0 && left == 0) error = ETIMEDOUT;
+   }
+   if (wakeup) {
       Guard guard(_lock);
       std::erase(_waiting, wakeup);
+      if (_closed) wakeup->Clear();
    }
-   if (!_closed) return error;
-   wakeup->Clear();
-   return ECANCELED;
+   return _closed ? ECANCELED : error;
 }
 
-int SharedDescriptor::Read(char* buffer, int length, int& received) {
+int SharedDescriptor::ReadSome(char* buffer, int length, int& received) {
    received = 0;
    if (length == 0) return 0;
-   while (!_closed) {
-      ssize_t const result = ReadNow(Get(), buffer, length);
-      if (result >= 0) {
-         received = int(result);
-         return 0;
-      }
-      if (errno == EINTR) continue;
-      if (errno != EAGAIN) return errno;
-      if (int error = Wait(POLLIN)) return error;
-   }
-   return ECANCELED;
-}
-
-int SharedDescriptor::WriteAll(char const* buffer, int length) {
-   while (length > 0) {
-      iovec rest = {const_cast<char*>(buffer), size_t(length)};
-      size_t written;
-      if (int error = WriteSome({&rest, 1}, written)) return error;
-      buffer += written;
-      length -= int(written);
-      if (written > 0) continue;
-      if (int error = Wait(POLLOUT)) return error;
-   }
+   ssize_t result;
+   do {
+      if (_closed) return ECANCELED;
+      result = ReadNow(Get(), buffer, length);
+   } while (result < 0 && errno == EINTR);
+   if (result < 0) return errno;
+   received = int(result);
    return 0;
 }
 

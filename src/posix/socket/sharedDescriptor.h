@@ -8,6 +8,7 @@
 #include <tavrik/system/nativeMutex.h>
 
 #include "posix/descriptor.h"
+#include "system/time/deadline.h"
 
 namespace Tavrik::System {
 
@@ -29,13 +30,12 @@ public:
    bool IsClosed() const { return _closed; }
 
    // Waits for POLLIN or POLLOUT, or what poll() reports unasked. Returns 0 or the error number:
-   // ECANCELED after Close.
-   int Wait(int events);
+   // ECANCELED after Close, ETIMEDOUT when the monotonic clock has reached the deadline.
+   int Wait(int events, int64_t deadline = kNoDeadline);
 
-   // One read() of what there is, once there is something. Returns 0 or the error number.
-   int Read(char* buffer, int length, int& received);
-   // Writes everything. Returns 0 or the error number; then a part may have been written.
-   int WriteAll(char const* buffer, int length);
+   // One read() of what there is, without waiting. Returns 0 or the error number: EAGAIN when there
+   // is nothing.
+   int ReadSome(char* buffer, int length, int& received);
    // One write() of pieces that lie apart, none of them empty, without waiting. Returns 0 or the
    // error number.
    int WriteSome(std::span<iovec> pieces, size_t& written);

@@ -14,18 +14,18 @@ Service::Logger* GetTCPLog() {
    return sTCPLog && IsEnlisted() ? sTCPLog.load() : nullptr;
 }
 
-void InitTCPLog() {
+Ref<Service::Logger> InitTCPLog() {
    TAVRIK_ASSERT_TEXT(!sTCPLog, "__null == sTCPLog");
    Ref<Service::Logger> root = Service::HoldDefaultLogger();
    if (!root) throw NotInitializedException();
    Ref<Service::Logger> logger;
    root->CreateLogger("TCP", Service::Logger::quiet, logger);
-   logger->IncRef();
    sTCPLog = logger.Get();
+   return logger;
 }
 
-void ReleaseTCPLog() {
-   if (Service::Logger* logger = sTCPLog.exchange(nullptr)) logger->DecRef();
+void ReleaseTCPLog(Service::Logger* own) {
+   sTCPLog.compare_exchange_strong(own, nullptr);
 }
 
 }

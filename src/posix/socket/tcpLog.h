@@ -12,8 +12,10 @@ extern std::atomic<Service::Logger*> sTCPLog;
 // For code that runs on any thread: null on one that is not enlisted.
 Service::Logger* GetTCPLog();
 
-// There must be none. Throws NotInitializedException when there is no default logger.
-void InitTCPLog();
-void ReleaseTCPLog();
+// There must be none; the caller keeps it alive. Throws NotInitializedException when there is no
+// default logger.
+Ref<Service::Logger> InitTCPLog();
+// Does nothing when it is somebody else's by now.
+void ReleaseTCPLog(Service::Logger* own);
 
 }

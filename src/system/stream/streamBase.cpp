@@ -43,6 +43,19 @@ private:
 
 thread_local StreamBase::CompletingState* StreamBase::CompletingState::sInnermost = nullptr;
 
+// The first tick may come at once, so it doesn't count.
+static int TicksOf(int64_t timeout) {
+   constexpr int64_t kTick = TimeoutTicker::kTickMicroseconds;
+   if (timeout < 0) return 0;
+   return std::min<int64_t>(timeout / kTick + (timeout % kTick != 0) + 1,
+                            std::numeric_limits<int>::max());
+}
+
+void StreamBase::StartCountdown(AsyncState& async) {
+   async.ticksLeft = TicksOf(async.timeout);
+   async.deadline = DeadlineAfter(async.timeout);
+}
+
 void StreamBase::CheckStart(AsyncState const& async) {
    if (async.state == AsyncState::TIMEDOUT) throw InvalidStateException();
    if (async.state == AsyncState::PENDING) throw InProgressException();
@@ -55,7 +68,7 @@ void StreamBase::StartOperation(AsyncState& async, bool noCallback) {
    }
    async.state = AsyncState::PENDING;
    async.noCallback = noCallback;
-   async.ticksLeft = async.timeoutTicks;
+   StartCountdown(async);
 }
 
 bool StreamBase::EndOperation(AsyncState& async) {
@@ -184,15 +197,11 @@ bool StreamBase::HasCompletedInt(bool isRead) {
 }
 
 void StreamBase::SetTimeoutInt(AsyncState& async, int64_t microseconds) {
-   constexpr int64_t kMostTicks = std::numeric_limits<int>::max();
-   int const ticks = microseconds < 0
-                        ? 0
-                        : std::min(microseconds / TimeoutTicker::kTickMicroseconds + 1, kMostTicks);
    {
       Guard guard(*this);
-      async.timeoutTicks = ticks;
-      async.ticksLeft = ticks;
-      if (!ticks || _registeredWithTicker) return;
+      async.timeout = microseconds;
+      StartCountdown(async);
+      if (microseconds < 0 || _registeredWithTicker) return;
    }
    TimeoutTicker::GetTicker().RegisterStream(this);
    Guard guard(*this);
@@ -219,9 +228,9 @@ void StreamBase::Expire(std::string const& description) {
    // The operation may have ended since its last tick, and the next one may have begun.
    auto expire = [](AsyncState& async) {
       bool const isOver = async.state == AsyncState::PENDING && !async.ticksLeft;
-      if (!isOver || !async.timeoutTicks || async.expired) return 0;
+      if (!isOver || async.timeout < 0 || async.expired) return 0;
       async.expired = true;
-      return async.timeoutTicks;
+      return TicksOf(async.timeout);
    };
    int write, read;
    {
@@ -235,6 +244,15 @@ void StreamBase::Expire(std::string const& description) {
       if (ticks)
          TAVRIK_LOG(log, warning, "%1 timeout after approximately %2ms. Closing stream %3", name,
                     ticks * int64_t{5000}, description);
+}
+
+void StreamBase::ExpireIfOverdue(AsyncState& async) {
+   {
+      Guard guard(*this);
+      if (GetMonotonicTime() < async.deadline) return;
+      async.ticksLeft = 0;
+   }
+   Expire(ToString());
 }
 
 size_t StreamBase::WriteSome(std::span<std::string_view const> pieces) {

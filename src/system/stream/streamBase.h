@@ -10,6 +10,8 @@
 #include <tavrik/system/stream.h>
 #include <tavrik/weakLink.h>
 
+#include "system/time/deadline.h"
+
 namespace Tavrik::System {
 
 // What all streams have in common: the state of each direction's one operation, the delivery of its
@@ -46,6 +48,12 @@ public:
    static constexpr size_t kMaxPieces = 16;
    virtual size_t WriteSome(std::span<std::string_view const> pieces);
 
+   // Waits in the caller's thread until a Read would not have to: for a byte, the end or a failure.
+   // False when the time has run out, which leaves the stream as it was; a negative time means no
+   // limit. In all else it is a Read: it is refused, cancelled and timed out like one. A stream
+   // that can't tell says true at once.
+   virtual bool WaitReadable(int64_t /*microseconds*/) { return true; }
+
    virtual void CloseNoLock() = 0;
    // Tells the peer that no more bytes will come; reading goes on. A stream that can't do that does
    // nothing.
@@ -75,9 +83,11 @@ protected:
       std::atomic<State> state = NONE;
       int xferedBytes = 0;
       CompletingState* completingState = nullptr;
-      int timeoutTicks = 0;  // 0: no timeout
+      int64_t timeout = -1;  // microseconds; negative: none
+      // When the operation's time is over: as the ticker counts it, and exactly.
       std::atomic<int> ticksLeft = 0;
-      bool expired = false;  // the ticker has closed the stream because of this operation
+      std::atomic<int64_t> deadline = kNoDeadline;
+      bool expired = false;  // the stream has been closed because this operation took too long
       Exception* exception = nullptr;
       bool waiting = false;     // for a result, or a result for being collected
       bool noCallback = false;  // a wait has to collect the result
@@ -90,8 +100,11 @@ protected:
    }
    // The direction is pending from now on. Call CheckStart before.
    void StartOperation(AsyncState& async, bool noCallback = false);
-   // Of one that was synchronous or never began. True when the ticker has ended it.
+   // Of one that was synchronous or never began. True when its timeout has ended it.
    static bool EndOperation(AsyncState& async);
+   // Without the lock, for a synchronous call that has waited until its deadline: does what the
+   // ticker would, unless a new timeout has moved the deadline.
+   void ExpireIfOverdue(AsyncState& async);
 
    // Delivers the result: to the functor, with the lock released, or to a wait. The caller keeps
    // the error, which is null on success.
@@ -103,6 +116,7 @@ protected:
    ReadFunctor _readFun;
 
 private:
+   static void StartCountdown(AsyncState& async);
    static void CheckWait(AsyncState const& async);
    void CallFunctor(bool isRead, int result, Exception* error);
    int WaitIOInt(bool isRead, int64_t microseconds);

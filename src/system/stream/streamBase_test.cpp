@@ -190,11 +190,33 @@ TEST_F(StreamModel, ExpiryClosesOnlyForTheOperationThatWasCounted) {
                               "Read timeout after approximately 5000ms. Closing stream STREAM"));
 }
 
+// The first tick may come at once.
+TEST_F(StreamModel, NoTimeoutIsOverBeforeItsLength) {
+   ScopedPool pool;
+   for (auto [seconds, ticks] : {std::pair(0, 1), {1, 2}, {4, 2}, {5, 2}, {6, 3}, {60, 13}}) {
+      stream->SetReadTimeout(seconds * int64_t{1000000});
+      EXPECT_EQ(stream->GetTicksLeft(), ticks) << seconds;
+   }
+}
+
+TEST_F(StreamModel, TheTickerNeedsNoRoomAmongTheWorkItems) {
+   TimeoutTicker ticker(1000);
+   Gate gate;
+   ScopedPool pool(Settings{{"TaskMin", "1"}, {"TaskMax", "1"}});
+   pool->ScheduleWorkItem([&] { gate.Pass(); });
+   stream->SetReadTimeout(1);
+   stream->AsyncRead(nullptr, 0, [](auto...) {});
+   ticker.RegisterStream(stream.Get());
+   while (!stream->closed) std::this_thread::yield();
+   ticker.UnregisterStream(stream.Get());
+   gate.Open();
+}
+
 // Ticks that are still due when their timer is given up must not go on beside the next one's.
 TEST_F(StreamModel, TheTickerKeepsItsPace) {
    constexpr int64_t kInterval = 10000;
    TimeoutTicker ticker(kInterval);
-   ScopedPool pool(Settings{{"TaskMin", "1"}, {"TaskMax", "1"}});
+   ScopedPool pool({{"MaxThreads", "1"}, {"NumKeepAlive", "1"}, {"IoMin", "0"}, {"TaskMin", "0"}});
    stream->SetReadTimeout(int64_t{1} << 40);
    stream->AsyncRead(nullptr, 0, [](auto...) {});
    for (int i = 0; i < 5; i++) {

@@ -3,9 +3,9 @@
 #include <vector>
 
 #include <tavrik/system/guard.h>
-#include <tavrik/system/threadPool.h>
 
 #include "main/logger/defaultLogger.h"
+#include "posix/pool/threadPool.h"
 #include "system/stream/streamBase.h"
 
 namespace Tavrik::System {
@@ -37,7 +37,8 @@ void TimeoutTicker::UnregisterStream(StreamBase* stream) {
 }
 
 void TimeoutTicker::ScheduleTick(std::shared_ptr<Chain> const& chain) {
-   GetThreadPool()->ScheduleTimer([this, chain] { Tick(chain); }, _tick, _timer);
+   ThreadPoolPosix::GetThreadPoolPosix()->ScheduleTick([this, chain] { Tick(chain); }, _tick,
+                                                       _timer);
    _chain = chain;
 }
 
