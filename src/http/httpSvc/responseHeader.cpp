@@ -51,9 +51,9 @@ static std::string const& GetDate() {
 void ResponseHeader::AppendTo(std::string& text) {
    text += kHttp11;
    text += ' ';
-   text += std::to_string(_code.code);
+   text += std::to_string(_code);
    text += ' ';
-   text += _code.reason;
+   text += _reason;
    text += "\r\nDate: ";
    text += GetDate();
    text += "\r\n";

@@ -10,7 +10,10 @@ namespace Tavrik::Http {
 // The head of an answer.
 class ResponseHeader : public Header {
 public:
-   void SetResponseCode(ResponseCode::Info const& code) { _code = code; }
+   void SetResponseCode(ResponseCode::Info const& code) {
+      _code = code.code;
+      _reason = code.reason;
+   }
    void SetContentLength(int64_t length) { _contentLength = length; }
    void SetTransferEncoding(std::string const& coding);
    void SetKeepAlive(bool keepAlive);
@@ -22,7 +25,8 @@ public:
    void AppendTo(std::string& text);
 
 private:
-   ResponseCode::Info _code = ResponseCode::Ok;
+   int32_t _code = ResponseCode::Ok.code;
+   std::string _reason{ResponseCode::Ok.reason};
 };
 
 }
