@@ -12,12 +12,13 @@ namespace Tavrik::Http {
 
 static void HandleUnimplementedMethod(Request* request, Response* response, char const* method,
                                       Ref<Service::Logger> const& logger) {
-   DiscardBody(request, [request = Ref<Request>(request), response = Ref<Response>(response),
-                         method, logger] {
-      response->SendError(ResponseCode::BadRequest);
-      TAVRIK_LOG(logger, warning, "%1: HTTP method %2 not supported for URI %3",
-                 "UnimplementedRequestHandler", method, LoggedText(request->GetPath()));
-   });
+   DiscardBody(
+      request, response,
+      [request = Ref<Request>(request), response = Ref<Response>(response), method, logger](bool) {
+         response->SendError(ResponseCode::BadRequest);
+         TAVRIK_LOG(logger, warning, "%1: HTTP method %2 not supported for URI %3",
+                    "UnimplementedRequestHandler", method, LoggedText(request->GetPath()));
+      });
 }
 
 RequestHandlerMixin::RequestHandlerMixin(Service::Logger* logger)

@@ -64,7 +64,7 @@ private:
    ResponseCode::Info const& FindDocument(std::string path, Document& document) const;
 
    void HandleGetOrHead(Request* request, Response* response, bool withBody);
-   void Answer(Request& request, Response& response, bool withBody);
+   void Answer(Request& request, Response& response, bool withBody, bool isReading);
 
    // Fixed after construction.
    std::unordered_map<std::string, std::string> _docRoots;
@@ -223,17 +223,21 @@ private:
 };
 
 void DocumentHandler::HandleGetOrHead(Request* request, Response* response, bool withBody) {
-   DiscardBody(request, [self = Ref<DocumentHandler>(this), request = Ref<Request>(request),
-                         response = Ref<Response>(response),
-                         withBody] { self->Answer(*request, *response, withBody); });
+   DiscardBody(request, response,
+               [self = Ref<DocumentHandler>(this), request = Ref<Request>(request),
+                response = Ref<Response>(response), withBody](bool isReading) {
+                  self->Answer(*request, *response, withBody, isReading);
+               });
 }
 
-void DocumentHandler::Answer(Request& request, Response& response, bool withBody) {
+void DocumentHandler::Answer(Request& request, Response& response, bool withBody, bool isReading) {
    if (_chunkedResponsesEnabled && request.GetHttpVersion() > 0x10F)
       response.SetChunkedEncodingAllowed();
    std::string const path = request.GetPath();
-   if (URIHandler callback; GetURIHandler(path, callback))
+   if (URIHandler callback; GetURIHandler(path, callback)) {
+      if (isReading) return response.SendError(ResponseCode::BadRequest);  // it might read too
       return callback.Invoke(&request, &response);
+   }
 
    char const* const method = withBody ? HttpHeaderConstants::kGet : HttpHeaderConstants::kHead;
    Document document;
