@@ -34,12 +34,13 @@ int main(int argc, char** argv) {
       int signal = 0;
       sigwait(&stopSignals, &signal);
       TAVRIK_LOG(Service::GetDefaultLogger(), info, "Stopping on signal %1", signal);
+      service->Stop();  // new clients are refused; answers under way go on until Exit returns
       app->Stop();
    }).detach();
 
    TAVRIK_LOG(app->GetAppLogger(), info, "Running; Ctrl-C stops the agent");
    app->Run();
-   service->Stop();
+   service->Stop();  // a plug-in may have stopped the application
    app->Exit();
    return app->GetExitStatus();
 }

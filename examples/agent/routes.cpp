@@ -74,8 +74,9 @@ private:
    static constexpr int kMostMilliseconds = 600'000;
 };
 
-// Takes the whole body before it answers: many clients don't listen while they are sending. Slow
-// ones hold no thread.
+// Takes the whole body before it answers: many clients don't listen while they are sending. One
+// that sends slowly holds no thread. One that reads slowly does, in Write; when there are too many
+// of those, the server closes their connections.
 class Echo : public Route {
 public:
    void HandlePost(Request* request, Response* response) override {

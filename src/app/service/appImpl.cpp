@@ -1,14 +1,23 @@
 #include "app/service/appImpl.h"
 
+#include <algorithm>
+
 #include <tavrik/exception.h>
 #include <tavrik/impersonate/impersonateManager.h>
 #include <tavrik/system/clock.h>
 
 #include "main/logger/unhandledException.h"
+#include "posix/pool/clientWait.h"
+#include "posix/pool/threadPool.h"
+#include "system/outstandingWork.h"
 
 namespace Tavrik::Service {
 
 using System::Guard;
+using System::OutstandingWork;
+
+static constexpr int64_t kSecond = 1'000'000;
+static constexpr int64_t kLookAgain = kSecond / 100;
 
 void AppImpl::RegisterObject(std::string const& name, Object* object) {
    Guard guard(*this);
@@ -63,17 +72,53 @@ void AppImpl::Stop() {
       Guard guard(*this);
       pool = _threadPool;
    }
-   if (pool) pool->RequestShutdown();
+   if (!pool || _isStopping.exchange(true)) return;
+   OutstandingWork::RefuseMore();
+   if (OutstandingWork::GetCount() == 0) return pool->RequestShutdown();
+   try {
+      ShutDownAfterOutstandingWork(*pool);
+   } catch (std::exception const& error) {
+      TAVRIK_LOG(_appLogger, warning, "Cannot wait for the requests under way: %1", &error);
+      pool->RequestShutdown();
+   }
+}
+
+// A thread of its own keeps the time: all others, that of Run too, may be busy with that work.
+void AppImpl::ShutDownAfterOutstandingWork(System::ThreadPool& pool) {
+   int const seconds = GetShutdownWaitSeconds();
+   int64_t const deadline = System::GetMonotonicTime() + seconds * kSecond;
+   auto const shutDown = [seconds, deadline, logger = _appLogger] {
+      while (OutstandingWork::GetCount() > 0 &&
+             (seconds < 0 || System::GetMonotonicTime() < deadline))
+         System::GetThisThread()->Sleep(kLookAgain);
+      if (int const left = OutstandingWork::GetCount()) {
+         TAVRIK_LOG(logger, warning, "Cutting off %1 requests that are unanswered after %2 seconds",
+                    left, seconds);
+         System::ClientWait::GiveUpAll();
+      }
+      System::GetThreadPool()->RequestShutdown();
+   };
+   Ref<System::Thread> thread;
+   pool.CreateDedicatedThread(shutDown, thread);
+   if (auto* const ours = dynamic_cast<System::ThreadPoolPosix*>(&pool)) ours->DismissLentThreads();
 }
 
 void AppImpl::Exit() {
    if (!_threadPool) return;
    int const seconds = GetShutdownWaitSeconds();
    AwaitPlugins();
-   if (_threadPool->WaitShutdown(int64_t{1'000'000} * seconds)) return ReleaseParts();
+   if (AwaitPool(seconds * kSecond)) return ReleaseParts();
    // The work uses the application's parts without a lock.
    TAVRIK_LOG(_appLogger, warning,
               "Work is still running after %1 seconds; it keeps the application", seconds);
+}
+
+// Outstanding work may use up all the time. The workers still get a moment to leave.
+bool AppImpl::AwaitPool(int64_t microseconds) {
+   int64_t const start = System::GetMonotonicTime();
+   while (_isStopping && !_threadPool->IsShuttingDown()) System::GetThisThread()->Sleep(kLookAgain);
+   int64_t const left = microseconds - (System::GetMonotonicTime() - start);
+   return _threadPool->WaitShutdown(std::max(left, std::min(microseconds, kSecond)));
 }
 
 int AppImpl::GetShutdownWaitSeconds() {
@@ -99,7 +144,6 @@ void AppImpl::AwaitPlugins() {
 }
 
 void AppImpl::AwaitPlugin(std::string const& name, Plugin& plugin) {
-   constexpr int64_t kSecond = 1'000'000;
    int64_t nextReport = System::GetMonotonicTime() + 15 * kSecond;
    while (!plugin.WaitShutdown(kSecond)) {
       if (System::GetMonotonicTime() < nextReport) continue;

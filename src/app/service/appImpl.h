@@ -73,6 +73,8 @@ private:
    int GetShutdownWaitSeconds();
    // Stop, on another thread, may be looking for it.
    void SetThreadPool(Ref<System::ThreadPool> pool);
+   void ShutDownAfterOutstandingWork(System::ThreadPool& pool);
+   bool AwaitPool(int64_t microseconds);
    void AwaitPlugins();
    void AwaitPlugin(std::string const& name, Plugin& plugin);
    void ReleaseParts();
@@ -99,6 +101,7 @@ private:
    Ref<ChannelManager> _channelManager;
    Ref<System::File> _exeFile;  // null unless the application was started with argv
    std::atomic<int> _exitStatus = 0;
+   std::atomic<bool> _isStopping = false;
    bool _impersonationStarted = false;
 };
 

@@ -15,6 +15,8 @@ public:
    virtual void GetClientCapabilities(ClientCapabilities& out) = 0;
    // The answer has no body, whatever the handler writes.
    virtual bool IsHeadRequest() const = 0;
+   // The request has a body, and the client may not have begun to send it.
+   virtual bool IsBodyHeldBack() const = 0;
    // False when it is certain that the stream can carry no other request. `isAnswered`: the last
    // block of the response is due, and nobody will read the rest of the request's body.
    virtual bool CanReuseStream(bool isAnswered) = 0;

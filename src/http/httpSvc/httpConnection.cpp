@@ -97,6 +97,7 @@ bool HttpConnection::ProcessRequest() {
 }
 
 void HttpConnection::Dispatch() {
+   if (!_work.Begin()) return Abort();  // the application is stopping
    _state = State::InHandler;
    RequestHandler* const handler = _handlers->Lookup(_request.GetPath());
    if (!handler) return _response.SendError(ResponseCode::NotFound);
@@ -126,7 +127,9 @@ bool HttpConnection::LeaveStream() {
 }
 
 void HttpConnection::Abort() {
-   if (LeaveStream()) _stream->Close();
+   if (!LeaveStream()) return;
+   _stream->Close();
+   _work.End();
 }
 
 void HttpConnection::HandlerFailed(Exception const& failure) {
@@ -151,6 +154,7 @@ void HttpConnection::ResponseCompleted(bool closeStream) {
 }
 
 void HttpConnection::AnswerSent(bool closeStream) {
+   _work.End();
    try {
       if (closeStream) return CloseAfterAnswer(_stream);
       if (_response.IsAuthenticated()) _stream->SetReadTimeout(_config->_authenticatedReadTimeout);
@@ -173,6 +177,7 @@ void HttpConnection::ResponseFreed() {
 }
 
 void HttpConnection::Reset() {
+   _work.End();
    _request.ResetStream(nullptr);
    _response.ResetStream(nullptr);
    _stream.Reset();

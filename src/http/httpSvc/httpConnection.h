@@ -11,6 +11,7 @@
 #include "http/httpSvc/handlerTable.h"
 #include "http/httpSvc/requestImpl.h"
 #include "http/httpSvc/responseImpl.h"
+#include "system/outstandingWork.h"
 
 namespace Tavrik::Http {
 
@@ -50,6 +51,7 @@ public:
       out = _clientJudge.Judge(_request, _config);
    }
    bool IsHeadRequest() const override { return _request.GetMethod() == HttpMethod::Head; }
+   bool IsBodyHeldBack() const override { return _request.IsBodyHeldBack(); }
    bool CanReuseStream(bool isAnswered) override { return _request.CanReuseStream(isAnswered); }
    void ResponseCompleted(bool closeStream) override;
    void Abort() override;
@@ -71,6 +73,7 @@ private:
    Ref<HttpSvcConfig> _config;
    std::shared_ptr<HandlerTable const> _handlers;
    Ref<System::Stream> _stream;
+   System::OutstandingWork _work;  // from the end of the head to the end of the answer
    ClientJudge _clientJudge;
    RequestImpl _request{this};
    ResponseImpl _response{this};

@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <set>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -7,8 +8,11 @@
 #include <tavrik/http/responseCode.h>
 #include <tavrik/system/threadPool.h>
 
+#include "app/session/testSession.h"
+#include "http/httpSvc/httpSvcImpl.h"
 #include "http/httpSvc/testServer.h"
 #include "lib/misc/scratchDirectory.h"
+#include "posix/socket/genericSocket.h"
 
 namespace Tavrik::Http {
 
@@ -68,8 +72,8 @@ TEST(HttpExchange, EndsWithTheLastReference) {
       EXPECT_TRUE(client.Ask("GET /answers+and+throws HTTP/1.1\r\n\r\n").ends_with("answered"));
 }
 
-// Clients that send half of something, or don't take their answer, must not keep others out.
-TEST(HttpExchange, SlowClientsHoldNoWorkers) {
+// Clients that send half of something, or don't take the end of their answer, cost no thread.
+TEST(HttpExchange, HalfRequestsAndCompletedAnswersHoldNoWorkers) {
    char buffer[100];
    std::string const large(5000000, 'x');
    TestServer server(System::Settings{{"tavrik/http/writeTimeoutMs", "-1"}});
@@ -99,35 +103,47 @@ TEST(HttpExchange, SlowClientsHoldNoWorkers) {
       EXPECT_TRUE(unread[0].ReadResponse().ends_with("\r\n\r\n" + large));
       unread[0].Send("GET /large HTTP/1.1\r\nUser-Agent: Zarvel-client\r\n\r\n");
    }
+   for (TestClient& client : unread) EXPECT_TRUE(client.ReadResponse().ends_with(large));
    slow[1].Send("TP/1.0\r\n\r\n");
    EXPECT_TRUE(slow[1].ReadToEnd().ends_with("served"));
 }
 
-// The application may end while requests are being served.
-TEST(HttpExchange, AnswersArriveWholeWhenTheServiceStops) {
-   std::atomic<int> inside = 0;
-   System::Gate gate;
+// The session's time-outs are for those who have logged in, and connections are used again.
+TEST(HttpExchange, ASessionEndsWithItsExchange) {
+   struct WatchedStream : System::GenericStreamPosix {
+      using GenericStreamPosix::GenericStreamPosix;
+      void SetReadTimeout(int64_t microseconds) override { readTimeout = microseconds; }
+      void SetWriteTimeout(int64_t microseconds) override { writeTimeout = microseconds; }
+      std::atomic<int64_t> readTimeout = 0, writeTimeout = 0;
+   };
+   auto const session = MakeRef<TestSession>();
+   session->SetAuthData(MakeRef<TestSessionObject>().Get());
+   std::set<Response*> used;
    TestServer server;
-   server.Start([&](Request*, Response* response) {
-      inside++;
-      gate.Pass();
-      Answer(response, std::string(50000, 'x'));
+   server.Start([&](Request* request, Response* response) {
+      used.insert(response);
+      EXPECT_EQ(response->GetSession(), nullptr);
+      if (request->GetPath() == "/session") response->SetSession(session.Get());
+      if (request->GetPath() == "/patient") response->UseAuthenticatedTimeout();
+      Answer(response, "served");
    });
-   std::vector<TestClient> busy, idle;
-   for (int i = 0; i < 10; i++) {
-      idle.push_back(server.Connect());
-      busy.push_back(server.Connect());
-      busy.back().Send("GET / HTTP/1.1\r\n\r\n");
+   constexpr int64_t kUsual = 45'000'000, kLong = 1'800'000'000;
+   for (auto const& [path, reading, writing] :
+        std::vector<std::tuple<std::string, int64_t, int64_t>>{{"/session", -1, kLong},
+                                                               {"/", kUsual, kUsual},
+                                                               {"/patient", kUsual, kLong},
+                                                               {"/", kUsual, kUsual}}) {
+      SCOPED_TRACE(path);
+      System::SocketPair pair;
+      std::string const request = "GET " + path + " HTTP/1.1\r\n\r\n";
+      ASSERT_GT(write(pair.ends[0], request.data(), request.size()), 0);
+      auto const stream = MakeRef<WatchedStream>(System::SOCKET_UNIX, dup(pair.ends[1]));
+      dynamic_cast<HttpSvcImpl&>(*server.service).PendingRequest(stream.Get(), nullptr, 0);
+      EXPECT_EQ(std::max<int64_t>(stream->readTimeout, -1), reading);
+      EXPECT_EQ(stream->writeTimeout, writing);
+      stream->Close();
    }
-   while (inside < 10) std::this_thread::yield();
-   std::thread opener([&] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(50));
-      gate.Open();
-   });
-   EXPECT_EQ(server.End().find("error '"), std::string::npos);
-   opener.join();
-   for (TestClient& client : busy)
-      EXPECT_TRUE(client.ReadToEnd().ends_with(std::string(50000, 'x')));
+   EXPECT_EQ(used.size(), 1);
 }
 
 // A client takes as long as one read may, however many pieces its head arrives in.

@@ -65,6 +65,9 @@ public:
    // not certain where the body ends. `isAnswered`: nobody will read the rest of the body; what of
    // it has arrived is skipped, and if there is more, the result is false.
    bool CanReuseStream(bool isAnswered);
+   bool IsBodyHeldBack() const {
+      return _asyncState != AsyncState::None || (!_body.HasEnded() && Ahead().empty());
+   }
    // The beginning of the next request, if the client has not waited for the answer.
    std::string_view GetReadAhead() const;
 

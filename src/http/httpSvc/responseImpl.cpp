@@ -10,13 +10,11 @@ namespace Tavrik::Http {
 void ResponseImpl::ResetStream(System::Stream* stream) {
    _stream.Reset(stream);
    if (_buffer) _buffer->Clear();
-   _unsent.clear();
-   _unsent.shrink_to_fit();
-   _sent = 0;
+   _output.ResetStream(stream);
    _session.Reset();
    _useAuthenticatedTimeout = false;
    if (!stream) return;
-   _isBroken = false;
+   _isClosed = false;
    _header->ClearHeader();
    InternalReset();
 }

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include <tavrik/http/response.h>
 #include <tavrik/session.h>
@@ -13,6 +14,7 @@
 
 #include "http/http/charBuffer.h"
 #include "http/httpSvc/exchange.h"
+#include "http/httpSvc/outputQueue.h"
 #include "http/httpSvc/responseHeader.h"
 
 namespace Tavrik::Http {
@@ -20,8 +22,8 @@ namespace Tavrik::Http {
 // Writes answers to streams, one at a time. A block of the body goes out together with the head and
 // the chunk line in front of it, in one write.
 //
-// What the client doesn't take at once is kept. Write waits until that is out too; nobody waits for
-// the end of an answer.
+// What the client doesn't take at once stays in the output queue. Write waits until that is out
+// too; nobody waits for the end of an answer, as long as the queues have room.
 class ResponseImpl : public System::LockableObjectImpl, public virtual Response {
 public:
    explicit ResponseImpl(Exchange* exchange) : _exchange(exchange) {}
@@ -88,11 +90,8 @@ private:
    void FlushInt(bool lastBlock, std::string_view data = {});
    void AppendHead(bool lastBlock);
    void Transmit(std::string_view data, std::string_view footer);
-   std::string_view GetUnsent() const;
-   void Sent(size_t count);
-   void AwaitClient();
-   void Break();
-   void RestSent(Exception* error, int length, Functor<void> const& next);
+   bool CanSend() const { return !_isClosed && _output.IsUsable(); }
+   void VerifyClientStays();
    void Finish();
 
    Exchange* const _exchange;
@@ -102,7 +101,7 @@ private:
    bool _useAuthenticatedTimeout = false;
 
    State _currState = RESPONSE_ACCEPT_HEADER;
-   std::atomic<bool> _isBroken = false;  // the client has got a part that we can't continue
+   std::atomic<bool> _isClosed = false;
    int64_t _bytesProcessed = 0;
 
    // Known from the first output on.
@@ -112,12 +111,12 @@ private:
    bool _buffersWhole = false;  // the client needs a length, and we don't know it yet
    size_t _blockSize = 0;
 
-   // Both keep some memory from one answer to the next.
+   // These keep some memory from one answer to the next.
    std::string _front;  // the head and the chunk line of a block
    std::unique_ptr<DynamicCharBuffer> _buffer;
+   std::vector<std::string_view> _pieces;  // of a block
 
-   std::string _unsent;  // what the client has not taken yet,
-   size_t _sent = 0;     // and so many bytes in front that it has
+   OutputQueue _output;
 };
 
 // The same for any response. A host program's own kind can only wait.

@@ -1,8 +1,6 @@
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cstdio>
-#include <utility>
 
 #include <tavrik/assert.h>
 
@@ -68,7 +66,7 @@ void ResponseImpl::AppendToBuffer(std::string_view data) {
 
 void ResponseImpl::Write(char const* data, int length) {
    Accept(data, length);
-   if (!IsResponseComplete()) AwaitClient();
+   if (IsHeaderSent() && !IsResponseComplete()) _output.Wait();
 }
 
 bool ResponseImpl::WriteSome(char const* data, int length, Functor<void> const& next) {
@@ -100,7 +98,7 @@ void ResponseImpl::Accept(char const* data, int length) {
          throw IOException("IO error: Write would exceeded maximum buffered response size");
    } else {
       while (GetBuffered() + rest.size() > _blockSize) {
-         AwaitClient();
+         _output.Wait();
          std::string_view const piece = rest.substr(0, _blockSize - GetBuffered());
          FlushInt(false, piece);
          rest.remove_prefix(piece.size());
@@ -117,9 +115,18 @@ void ResponseImpl::Accept(char const* data, int length) {
 }
 
 void ResponseImpl::FlushToStream() {
-   if (_clientCaps.needsContentLength || GetBuffered() == 0) return;
+   if (_isHead && IsHeaderSent()) return VerifyClientStays();
+   if (_clientCaps.needsContentLength || (_isHead ? _bytesProcessed : GetBuffered()) == 0) return;
    FlushInt(_bytesProcessed == _header->GetContentLength());
-   AwaitClient();
+   _output.Wait();
+}
+
+// Behind the head of an answer without a body there is no write that could fail.
+void ResponseImpl::VerifyClientStays() {
+   if (IsResponseComplete()) return;
+   auto* const stream = dynamic_cast<System::StreamBase*>(_stream.Get());
+   if (stream && stream->HasPeerLeft()) Close();
+   if (!CanSend()) throw IOException("IO error: The client has left.");
 }
 
 void ResponseImpl::Complete() {
@@ -136,17 +143,17 @@ void ResponseImpl::Finish() {
    int64_t const announced = _header->GetContentLength();
    bool const isWhole = _isHead || announced < 0 || announced == _bytesProcessed;
    _currState = RESPONSE_COMPLETE;
-   _exchange->ResponseCompleted(!isWhole || !GetKeepAlive());
+   _exchange->ResponseCompleted(!isWhole || !CanSend() || !GetKeepAlive());
 }
 
 void ResponseImpl::Close() {
-   _isBroken = true;
+   _isClosed = true;
    _exchange->Abort();
 }
 
 void ResponseImpl::FlushInt(bool lastBlock, std::string_view data) {
    TAVRIK_LOG(GetLogger(), trivia, "HTTP Response: Flush(lastBlock = %1)", lastBlock);
-   if (IsResponseComplete() || _isBroken || !_stream)
+   if (IsResponseComplete() || !CanSend())
       throw IOException("IO error: Cannot flush -- Already flushed or output not set?");
    PrepareToWrite();
    size_t const size = GetBuffered() + data.size();
@@ -155,7 +162,7 @@ void ResponseImpl::FlushInt(bool lastBlock, std::string_view data) {
    _front.clear();
    if (!IsHeaderSent()) AppendHead(lastBlock);
    std::string_view footer;
-   if (_currState == RESPONSE_ACCEPT_WRITE_CHUNKED) {
+   if (_currState == RESPONSE_ACCEPT_WRITE_CHUNKED && !_isHead) {
       footer = lastBlock ? "\r\n0\r\n\r\n" : "\r\n";
       char line[24];
       if (size > 0)
@@ -188,124 +195,43 @@ void ResponseImpl::AppendHead(bool lastBlock) {
    _currState = next;
 }
 
-static size_t WriteToStream(System::Stream& stream, std::span<std::string_view const> pieces) {
-   if (auto* const base = dynamic_cast<System::StreamBase*>(&stream))
-      return base->WriteSome(pieces);
-   size_t written = 0;
-   for (std::string_view piece : pieces) {
-      stream.Write(piece.data(), int(piece.size()));
-      written += piece.size();
-   }
-   return written;
-}
-
-// What the client doesn't take at once goes into _unsent.
 void ResponseImpl::Transmit(std::string_view data, std::string_view footer) {
-   size_t const total = _front.size() + GetBuffered() + data.size() + footer.size();
-   std::array<std::string_view, System::StreamBase::kMaxPieces> pieces;
-   size_t count = 0;
-   auto const send = [&] {
-      std::span const ready(pieces.data(), std::exchange(count, 0));
-      if (ready.empty()) return;
-      size_t written = _unsent.empty() ? WriteToStream(*_stream, ready) : 0;
-      for (std::string_view piece : ready) {
-         size_t const gone = std::min(written, piece.size());
-         written -= gone;
-         if (gone == piece.size()) continue;
-         if (_unsent.empty()) _unsent.reserve(total);
-         _unsent += piece.substr(gone);
-      }
-   };
-   auto const add = [&](std::string_view piece) {
-      if (piece.empty()) return;
-      if (count == pieces.size()) send();
-      pieces[count++] = piece;
-   };
-   try {
-      add(_front);
-      if (GetBuffered() > 0) {
-         _buffer->Flip();
-         _buffer->Write([&add](char const* piece, int size) { add({piece, size_t(size)}); });
-      }
-      add(data);
-      add(footer);
-      send();
-   } catch (...) {
-      Close();
-      throw;
+   TAVRIK_LOG(GetLogger(), trivia, "HTTP Response: Writing %1 bytes to stream",
+              _front.size() + GetBuffered() + data.size() + footer.size());
+   _pieces.assign({_front});
+   if (GetBuffered() > 0) {
+      _buffer->Flip();
+      _buffer->Write([this](char const* piece, int size) { _pieces.emplace_back(piece, size); });
    }
-   TAVRIK_LOG(GetLogger(), trivia, "HTTP Response: Writing %1 bytes to stream", total);
+   _pieces.insert(_pieces.end(), {data, footer});
+   std::erase(_pieces, std::string_view());
+   _output.Send(_pieces);
    if (_buffer) _buffer->Clear();
 }
 
-// What is to go out next. The write time-out is that of one write, however large the answer is.
-std::string_view ResponseImpl::GetUnsent() const {
-   constexpr size_t kPieceSize = 256 * 1024;
-   return std::string_view(_unsent).substr(_sent, kPieceSize);
-}
-
-void ResponseImpl::Sent(size_t count) {
-   _sent += count;
-   if (_sent < _unsent.size()) return;
-   _unsent.clear();
-   _sent = 0;
-}
-
-void ResponseImpl::AwaitClient() {
-   try {
-      while (!_unsent.empty()) {
-         std::string_view const piece = GetUnsent();
-         _stream->Write(piece.data(), int(piece.size()));
-         Sent(piece.size());
-      }
-   } catch (...) {
-      Break();
-      throw;
-   }
-}
-
-// The stream can't carry another request yet, even if the answer is complete.
-void ResponseImpl::Break() {
-   _isBroken = true;
-   _stream->Close();
-}
-
 bool ResponseImpl::SendRest(Functor<void> const& next) {
-   if (_unsent.empty()) return true;
-   std::string_view const piece = GetUnsent();
-   int const length = int(piece.size());
-   try {
-      _stream->AsyncWrite(
-         piece.data(), length,
-         [self = Ref<ResponseImpl>(this), length, next](System::Stream*, Exception* error) {
-            self->RestSent(error, length, next);
-         });
-      return false;
-   } catch (Exception const&) {  // this thread belongs to no pool, or the pool is full or ending
-   }
-   AwaitClient();
-   return true;
-}
-
-void ResponseImpl::RestSent(Exception* error, int length, Functor<void> const& next) {
-   try {
-      if (error) {
-         Break();
-         error->Throw();
+   if (_output.IsEmpty()) return true;
+   int64_t const largest = _exchange->GetHttpSvcConfig()._maxBufferedResponseBytes;
+   int64_t const limit = 2 * std::min(largest, INT64_MAX / 2);
+   return _output.Drain(limit, [exchange = Ref<Exchange>(_exchange), next](Exception* error) {
+      try {
+         if (error) error->Throw();
+         next.Invoke();
+      } catch (Exception const& failure) {
+         exchange->HandlerFailed(failure);
       }
-      Sent(length);
-      if (SendRest(next)) next.Invoke();
-   } catch (Exception const& failure) {
-      _exchange->HandlerFailed(failure);
-   }
+   });
 }
 
+// A client that has no room for the line has not read its earlier answers. Unless it holds back its
+// body for the line, that can go out with the answer.
 void ResponseImpl::SendContinue() {
-   if (IsHeaderSent() || _isBroken || !_stream)
+   if (IsHeaderSent() || !CanSend())
       throw IOException("IO error: Cannot send continue -- not in state where output is valid.");
    static constexpr std::string_view kLine = "HTTP/1.1 100 Continue\r\n\r\n";
    ApplyTimeout();
-   _stream->Write(kLine.data(), int(kLine.size()));
+   _output.Send({&kLine, 1});
+   if (!_output.IsEmpty() && _exchange->IsBodyHeldBack()) _output.Wait();
 }
 
 }

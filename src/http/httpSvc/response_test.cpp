@@ -83,6 +83,22 @@ TEST(HttpResponse, FramesTheBody) {
                response->Complete();
             },
             ok + keep + "Transfer-Encoding: chunked\r\n\r\nA\r\n<10>\r\n0\r\n\r\n"},
+           {"flushed, head only", "HEAD /" + http11,
+            [](Request*, Response* response) {
+               Write(response, 10);
+               response->FlushToStream();
+               Write(response, 10);
+               response->Complete();
+            },
+            ok + keep + "Transfer-Encoding: chunked\r\n\r\n"},
+           {"a reason of the host's own", "GET /" + http11,
+            [](Request*, Response* response) {
+               std::string reason = "Fine";
+               response->SetStatusCode({299, reason});
+               reason = "Gone";
+               response->Complete();
+            },
+            "HTTP/1.1 299 Fine\r\n" + keep + length + "0\r\n\r\n"},
            {"less than announced", "GET /" + http11,
             [](Request*, Response* response) {
                response->SetContentLength(200000);
@@ -140,6 +156,23 @@ TEST(HttpResponse, AWrongLengthEndsTheConnection) {
       response->Complete();
    });
    EXPECT_TRUE(server.Ask("GET / HTTP/1.1\r\n\r\n").ends_with("x"));
+}
+
+// Nothing of what it writes for HEAD is sent, so no write fails.
+TEST(HttpResponse, AStreamingHandlerLearnsThatItsClientHasLeft) {
+   std::promise<std::string> outcome;
+   TestServer server;
+   server.Start([&](Request*, Response* response) {
+      outcome.set_value(System::Try([&] {
+         for (int i = 0; i < 3000; i++) {
+            Write(response, 10);
+            response->FlushToStream();
+            System::GetThisThread()->Sleep(10'000);
+         }
+      }));
+   });
+   EXPECT_THAT(server.Connect().Ask("HEAD / HTTP/1.1\r\n\r\n"), testing::HasSubstr("200 OK"));
+   EXPECT_EQ(outcome.get_future().get(), "IO error: The client has left.");
 }
 
 // What comes too late or makes no sense is refused, and changes nothing on the wire.

@@ -35,6 +35,8 @@ public:
    // The calling thread's pool, borrowed. Throws WrongThreadException when it is not enlisted.
    static ThreadPoolPosix* GetThreadPoolPosix();
    static bool IsThisThreadEnlisted();
+   // The limits of the group whose item the calling thread runs; null when it runs none.
+   static ThreadPoolSettings::LabelInfo const* GetGroupOfThisThread();
 
    // One read, or one write that may be partial, when the descriptor is ready. The completion gets
    // the number of bytes, the buffer, the length and the error.
@@ -68,6 +70,9 @@ public:
    void CreateDedicatedThread(Functor<void> const& function, Ref<Thread>& thread) override;
    void GetStats(PerfCounter::LwStatsBuilder& builder) override;
 
+   // ThreadRun returns false from now on, while the pool's own threads go on working.
+   void DismissLentThreads();
+
    void PrintStatisticsReport();
 
 protected:
@@ -95,6 +100,7 @@ private:
    struct IdleWorker {
       Ref<Condition> wakeup;
       bool claimed = false;
+      bool isLent = false;
    };
 
    struct Statistics {
@@ -122,6 +128,7 @@ private:
    void Append(Ref<Worker> item);
    void Append(std::span<Ref<Worker>> items);
    void RunWorkerThread();
+   void RunItems(IdleWorker self);
    Ref<Worker> NextItem(IdleWorker& self, std::optional<ThreadLabel> finished);
    void RunItem(Worker& item);
 
@@ -148,9 +155,10 @@ private:
    std::atomic<int64_t> _workItems = 0;   // from the poll thread,
    std::atomic<int64_t> _workPushes = 0;  // in so many passes
 
-   // Guards all that follows. _shuttingDown may be read without it.
+   // Guards all that follows. The two atomic flags may be read without it.
    Ref<Mutex> _workLock;
    std::atomic<bool> _shuttingDown = false;
+   std::atomic<bool> _lentDismissed = false;
    WorkQueue _workQueue;
    bool _queueClosed = false;
    int _numCancelling = 0;  // threads that may still add an item

@@ -18,6 +18,12 @@
 // so that no item slips in between.
 namespace Tavrik::System {
 
+static constinit thread_local ThreadPoolSettings::LabelInfo const* sGroup = nullptr;
+
+ThreadPoolSettings::LabelInfo const* ThreadPoolPosix::GetGroupOfThisThread() {
+   return sGroup;
+}
+
 void ThreadPoolPosix::ScheduleWorkItem(Functor<void> const& function) {
    Append(new RegularWork(function));
 }
@@ -52,16 +58,27 @@ bool ThreadPoolPosix::ThreadRun() {
       Guard guard(_workLock);
       _numThreadsRunning++;
    }
-   RunWorkerThread();
-   return !_shuttingDown;
+   RunItems({.isLent = true});
+   return !_shuttingDown && !_lentDismissed;
+}
+
+void ThreadPoolPosix::DismissLentThreads() {
+   Guard guard(_workLock);
+   _lentDismissed = true;
+   for (IdleWorker* worker : _idleWorkers) worker->wakeup->Signal();
 }
 
 void ThreadPoolPosix::RunWorkerThread() {
+   RunItems({});
+}
+
+void ThreadPoolPosix::RunItems(IdleWorker self) {
    Enlistment enlistment(this);
-   IdleWorker self;
+   Finally leave([] { sGroup = nullptr; });
    GetSystemFactory()->CreateCondition(self.wakeup);
    std::optional<ThreadLabel> finished;
    while (Ref<Worker> item = NextItem(self, finished)) {
+      sGroup = &_settings[item->_label];
       RunItem(*item);
       if (ImpersonatorPosix::IsImpersonating())
          ImpersonatorPosix::LeaveForgottenUser(_logger, "Worker: An item");
@@ -88,7 +105,7 @@ Ref<Worker> ThreadPoolPosix::NextItem(IdleWorker& self, std::optional<ThreadLabe
 
 Ref<Worker> ThreadPoolPosix::WaitForItem(IdleWorker& self) {
    bool lookedOut = false, waited = false, signalled = false;
-   while (!_shuttingDown) {
+   while (!_shuttingDown && !(self.isLent && _lentDismissed)) {
       bool startAnother = false;
       Ref<Worker> item = TakeItem(startAnother);
       bool const lockWasFree = startAnother && TryStartupWorkerThread();
@@ -109,6 +126,7 @@ Ref<Worker> ThreadPoolPosix::WaitForItem(IdleWorker& self) {
    }
    _statistics.threadKills++;
    WorkerLeft();
+   if (_totalWorking == _numThreadsRunning) TryStartupWorkerThread();  // for one that was lent
    return {};
 }
 

@@ -246,4 +246,11 @@ void GenericStreamPosix::EndOutput() {
    if (auto const descriptor = HoldDescriptor()) shutdown(descriptor->Get(), SHUT_WR);
 }
 
+bool GenericStreamPosix::HasPeerLeft() {
+   auto const descriptor = HoldDescriptor();
+   if (!descriptor) return true;
+   pollfd entry = {descriptor->Get(), POLLRDHUP, 0};
+   return poll(&entry, 1, 0) > 0;
+}
+
 }

@@ -64,6 +64,7 @@ public:
    void Close() override;
    void CloseNoLock() override;
    void EndOutput() override;
+   bool HasPeerLeft() override;
 
    // Connects the stream. Takes the descriptor, unless it throws.
    void Attach(int descriptor);

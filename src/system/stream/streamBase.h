@@ -58,6 +58,9 @@ public:
    // Tells the peer that no more bytes will come; reading goes on. A stream that can't do that does
    // nothing.
    virtual void EndOutput() {}
+   // Whether the peer has ended its output, without reading or waiting. A stream that can't tell
+   // says no.
+   virtual bool HasPeerLeft() { return false; }
 
    // For the timeout ticker. Counts one tick without the lock: true when Expire has to be called.
    bool CountTick();

@@ -27,8 +27,13 @@ struct Info;
 //
 // Up to a block of the body is held back. An answer that fits goes out whole, with its length. A
 // longer one goes out in chunks, or, to a client that knows no chunks, until the connection closes;
-// unless SetContentLength has announced its length. Writing waits for slow clients, completing
-// doesn't: the rest follows by itself.
+// unless SetContentLength has announced its length.
+//
+// Writing waits for slow clients. Completing doesn't, and the rest follows by itself, until the
+// answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too. While
+// more than half of the pool's workers for I/O, or of those for work items and timers, wait for
+// clients, a client that keeps one of them waiting for 0.4 seconds loses its connection, and the
+// call throws a TimeoutException.
 //
 // The head is out with the first block. Changing it afterwards is refused with an IOException.
 // Writing to a client that has left throws, and nothing more can be sent. Catch that in timers and
@@ -52,7 +57,8 @@ public:
    virtual void SendRedirect(std::string const& location) = 0;
    virtual void SendBasicAuthChallenge(std::string const& realm) = 0;
 
-   // Lets a client that expects it (Request::IsContinueExpected) send the body.
+   // Lets a client that expects it (Request::IsContinueExpected) send the body. Waits only for one
+   // that neither reads its earlier answers nor has begun to send.
    virtual void SendContinue() = 0;
 
    // False: the client must ask again each time.
@@ -66,11 +72,12 @@ public:
 
    // Sends the rest. A second call does nothing.
    virtual void Complete() = 0;
-   // Sends what has been held back, unless the client needs to know the length first.
+   // Sends what has been held back, unless the client needs to know the length first. For a HEAD
+   // request that is the head; later calls throw when the client has left.
    virtual void FlushToStream() = 0;
    virtual bool IsResponseComplete() const = 0;
    virtual bool IsHeaderSent() const = 0;
-   // 200 until it is set.
+   // 200 until it is set. The reason is copied.
    virtual void SetStatusCode(ResponseCode::Info const& code) = 0;
 
    // The session that the request belongs to. Its timeouts apply to the connection from now on.

@@ -72,6 +72,10 @@ public:
    // Makes Run return. Takes locks: not for signal handlers. Nothing is remembered when there is no
    // thread pool yet, so the thread that waits for signals should begin after InitApp. Block the
    // signals before it: its threads inherit that.
+   //
+   // HTTP requests whose head has been read are still answered, and no others: the thread pool with
+   // its I/O and timers goes on for them, as long as "app/shutdownWaitTimeInSecs" says. What is cut
+   // off then is logged.
    virtual void Stop() = 0;
    // Waits for the plug-ins, and for running work as long as "app/shutdownWaitTimeInSecs" says
    // (15). Then it lets go of what start-up made, unless there is still work that may use it: the

@@ -1,0 +1,172 @@
+#include <atomic>
+#include <future>
+#include <thread>
+#include <vector>
+
+#include <gmock/gmock.h>
+#include <tavrik/system/threadPool.h>
+
+#include "http/httpSvc/testServer.h"
+#include "posix/socket/testStream.h"
+
+// Answers that are larger than what sockets hold, and clients that take their time.
+namespace Tavrik::Http {
+namespace {
+
+using namespace std::chrono_literals;
+using System::Settings;
+using testing::HasSubstr;
+
+constexpr size_t kLarge = 8'000'000;
+std::string const kGet = "GET / HTTP/1.1\r\n\r\n";
+
+void Answer(Response& response, size_t size) {
+   static std::string const body(kLarge, 'x');
+   response.SetContentLength(size);
+   response.Write(body.data(), int(size));
+}
+
+bool IsWhole(std::string const& response) {
+   return response.size() - response.find("\r\n\r\n") - 4 == kLarge;
+}
+
+std::vector<TestClient> Send(TestService const& service, int count, std::string const& request) {
+   std::vector<TestClient> clients;
+   while (count-- > 0) clients.emplace_back(service.Connect()).Send(request);
+   return clients;
+}
+
+bool Reaches(std::atomic<int> const& count, int wanted) {
+   for (int i = 0; i < 3000 && count < wanted; i++) std::this_thread::sleep_for(10ms);
+   return count >= wanted;
+}
+
+Settings const kNoTimeout = {{"tavrik/http/writeTimeoutMs", "-1"}};
+
+TEST(HttpSlowClients, KeepNoMoreThanHalfOfAGroup) {
+   std::atomic<int> timedOut = 0;
+   TestServer server(kNoTimeout);
+   server.Start([&](Request* request, Response* response) {
+      auto const answer = [&timedOut, held = Ref<Response>(response)] {
+         try {
+            Answer(*held, kLarge);
+         } catch (TimeoutException const&) {
+            timedOut++;
+         } catch (Exception const&) {  // the test is over
+         }
+      };
+      if (request->GetPath() == "/") return answer();
+      System::GetThreadPool()->ScheduleWorkItem(answer);
+   });
+   {
+      auto const ofIo = Send(server, 30, kGet);
+      EXPECT_TRUE(Reaches(timedOut, 30 - 11));
+   }
+   {
+      int const before = timedOut;
+      auto const ofWorkItems = Send(server, 11, "GET /later HTTP/1.1\r\n\r\n");
+      EXPECT_TRUE(Reaches(timedOut, before + 11 - 5));
+   }
+   EXPECT_THAT(server.End(), HasSubstr("Too many workers wait for slow clients"));
+}
+
+TEST(HttpSlowClients, HaveTimeWhileTheyAreFew) {
+   TestServer server;
+   server.Start([](Request*, Response* response) { Answer(*response, kLarge); });
+   auto clients = Send(server, 11, kGet);
+   std::this_thread::sleep_for(700ms);
+   for (TestClient& client : clients) EXPECT_TRUE(IsWhole(client.ReadResponse()));
+}
+
+// Two of these answers are within the limit, and a third one is not.
+TEST(HttpSlowClients, HaveACommonLimitForCompletedAnswers) {
+   std::string const body(30'000'000, 'x');
+   std::atomic<int> completed = 0;
+   TestServer server(Settings{{"tavrik/http/maxBufferedResponseBytes", "30001000"}});
+   server.Start([&](Request*, Response* response) {
+      response->Write(body.data(), int(body.size()));
+      response->Complete();
+      completed++;
+   });
+   for (int round = 0; round < 2; round++) {
+      completed = 0;
+      auto clients = Send(server, 3, "GET / HTTP/1.0\r\nUser-Agent: Zarvel-client\r\n\r\n");
+      EXPECT_TRUE(Reaches(completed, 2));
+      std::this_thread::sleep_for(100ms);
+      EXPECT_EQ(completed, 2);
+      for (TestClient& client : clients) EXPECT_TRUE(client.ReadToEnd().ends_with(body));
+      EXPECT_TRUE(Reaches(completed, 3));
+   }
+}
+
+// The handler fills the socket itself, as the unread answers to earlier requests would.
+TEST(HttpSlowClients, GetThePermissionToSendInItsPlace) {
+   constexpr int kLines = 400'000;
+   std::promise<void> answered;
+   TestServer server(kNoTimeout);
+   server.Start([&](Request*, Response* response) {
+      for (int i = 0; i < kLines; i++) response->SendContinue();
+      response->Write("end", 3);
+      response->Complete();
+      answered.set_value();
+   });
+   auto clients = Send(server, 1,
+                       "POST / HTTP/1.1\r\nConnection: close\r\nExpect: 100-continue\r\n"
+                       "Content-Length: 1\r\n\r\nx");
+   EXPECT_EQ(answered.get_future().wait_for(50s), std::future_status::ready);
+   std::string const received = clients[0].ReadToEnd();
+   EXPECT_EQ(received.find("HTTP/1.1 200"), kLines * strlen("HTTP/1.1 100 Continue\r\n\r\n"));
+   EXPECT_TRUE(received.ends_with("end"));
+}
+
+// A service in a real application. "/later" is answered by a timer.
+struct StoppingApp {
+   explicit StoppingApp(char const* seconds)
+      : settings(Settings{{"app/shutdownWaitTimeInSecs", seconds}}) {
+      Service::InitApp(settings.config, log.logger.Get(), nullptr);
+      service.emplace().Start([this](Request* request, Response* response) {
+         auto const answer = [held = Ref<Response>(response)] {
+            System::Try([&] { Answer(*held, kLarge); });
+         };
+         begun++;
+         if (request->GetPath() != "/later") return answer();
+         Ref<System::ScheduledItem> timer;
+         System::GetThreadPool()->ScheduleTimer(answer, 200'000, timer);
+      });
+   }
+
+   System::TestConfig settings;
+   Service::CapturedLog log;
+   std::atomic<int> begun = 0;
+   std::optional<TestService> service;
+};
+
+TEST(HttpStop, AnswersUnderWayArriveWhole) {
+   StoppingApp app("-1");
+   TestClient idle = app.service->Connect(), late = app.service->Connect();
+   auto clients = Send(*app.service, 2, kGet);
+   clients.emplace_back(app.service->Connect()).Send("GET /later HTTP/1.1\r\n\r\n");
+   ASSERT_TRUE(Reaches(app.begun, 3));
+   Service::GetApp()->Stop();
+   Service::GetApp()->Run();
+   late.Send(kGet);
+   EXPECT_EQ(late.ReadToEnd(), "");
+   std::jthread reader([&] {
+      for (TestClient& client : clients) EXPECT_TRUE(IsWhole(client.ReadResponse()));
+   });
+   Service::GetApp()->Exit();
+   EXPECT_THAT(app.log.Lines(), testing::Not(HasSubstr("Cutting off")));
+}
+
+TEST(HttpStop, WhatTakesTooLongIsCutAndLogged) {
+   StoppingApp app("1");
+   auto clients = Send(*app.service, 2, kGet);
+   ASSERT_TRUE(Reaches(app.begun, 2));
+   Service::GetApp()->Stop();
+   Service::GetApp()->Exit();
+   for (TestClient& client : clients) EXPECT_FALSE(IsWhole(client.ReadToEnd()));
+   EXPECT_THAT(app.log.Lines(), HasSubstr("Cutting off 2 requests"));
+}
+
+}
+}

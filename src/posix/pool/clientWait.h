@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+
+#include <tavrik/system/stream.h>
+
+#include "posix/pool/threadPoolSettings.h"
+
+namespace Tavrik::System {
+
+// Marks the time in which the calling thread waits for a client to take one piece of output.
+//
+// Clients must not take a whole group of the pool that way. While more than half of a group's
+// workers wait, each of them that has waited for kPatience has its stream closed. Threads that are
+// no workers may wait as long as they like.
+class ClientWait {
+public:
+   static constexpr int64_t kPatience = 400'000;  // microseconds
+
+   explicit ClientWait(Stream& stream);
+   ClientWait(ClientWait const&) = delete;
+   ClientWait& operator=(ClientWait const&) = delete;
+   ~ClientWait() { End(); }
+
+   // False when the client has been given up: its stream is closed, or is about to be.
+   bool End();
+
+   // The process is ending: from now on no worker waits for a client.
+   static void GiveUpAll();
+
+private:
+   class Watch;
+
+   Stream& _stream;
+   ThreadPoolSettings::LabelInfo const* _group;  // null: not watched
+   int64_t const _since;
+   bool _isGivenUp = false;
+};
+
+}
