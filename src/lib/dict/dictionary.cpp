@@ -91,6 +91,18 @@ void Pack(Dictionary const* dict, Filter wanted, char** buffer, size_t* size) {
 
 namespace Tavrik::Lib {
 
+DictValue& DictEntry::ReadAs(int type) {
+   if (value.IsText() && type == DictAny) return value;
+   // What the program has set is written from the value, and must not be lost to a failed reading.
+   if (value.Type() == DictAny && (!modified || Suits(*this, type))) ConvertTo(type);
+   if (value.Type() == type) return value;
+   DictValue converted = Convert(value, type == DictAny ? DictString : type, name);
+   // An equal copy stays: the caller of an earlier read may still use its text.
+   auto const copy = copies.find(type);
+   if (copy != copies.end() && copy->second == converted) return copy->second;
+   return copies.insert_or_assign(type, std::move(converted)).first->second;
+}
+
 void DictEntry::ConvertTo(int type) {
    if (value.IsText() && type == DictAny) return;
    if (value.Type() != type) value = Convert(value, type == DictAny ? DictString : type, name);
@@ -153,8 +165,7 @@ void* Dictionary_Get(Dictionary* dict, void const* defaultValue, int type, char 
    AssertBug(dict, 0);
    DictEntry* entry = dict->Find(name);
    if (!entry) entry = &dict->Add(name, DictValue(type, defaultValue), DictDefault);
-   entry->ConvertTo(type);
-   return entry->value.Address();
+   return entry->ReadAs(type).Address();
 }
 
 void Dictionary_Set(Dictionary* dict, void const* value, int typeAndMarks, char const* name) {

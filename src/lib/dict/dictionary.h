@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -14,8 +15,9 @@ struct DictEntry {
    DictEntry(std::string entryName, DictValue entryValue, int entryLevel)
       : name(std::move(entryName)), value(std::move(entryValue)), level(entryLevel & 0xf) {}
 
-   // Converts the value when it has another type. Callers use one type per name; those that don't
-   // must still not read a number as a text.
+   // The first read gives a text its type. A read as another one gets a converted copy.
+   DictValue& ReadAs(int type);
+   // Converts the value when it has another type.
    void ConvertTo(int type);
    void ReplaceValue(DictValue newValue);
 
@@ -25,7 +27,8 @@ struct DictEntry {
    bool modified = false;
    bool header = false;
    bool clearText = false;
-   bool onLine = false;  // a line of the file defines it
+   bool onLine = false;              // a line of the file defines it
+   std::map<int, DictValue> copies;  // by type
 };
 
 struct DictLine {

@@ -202,6 +202,11 @@ TEST_F(DictionaryTest, ANameReadAsTwoTypesIsConverted) {
    EXPECT_STREQ(Dict_GetAny(&dict, "", "n"), "42");
    EXPECT_EQ(Dict_GetDouble(&dict, 0, "n"), 42);
    EXPECT_STREQ(HeapText(Dict_GetString(&dict, "", "n")).get(), "42");
+
+   Dict_SetString(&dict, "fast", "s");
+   Dict_SetAny(&dict, "fast", "a");
+   for (char const* name : {"n", "s", "a"}) EXPECT_FALSE(Dict_GetBool(&dict, true, "%s", name));
+   EXPECT_EQ(Save(), "n = \"42\"\ns = \"fast\"\na = \"fast\"\n") << "reading changes nothing";
 }
 
 TEST_F(DictionaryTest, ValuesOfAnotherTypeStay) {

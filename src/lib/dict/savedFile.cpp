@@ -3,12 +3,14 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <string>
 
 #include <tavrik/finally.h>
 
+#include "lib/file/permissions.h"
 #include "posix/descriptor.h"
 
 using Tavrik::System::Descriptor;
@@ -24,13 +26,20 @@ Result Failed(SaveStep step, int error = errno) {
    return SaveFailure{step, error};
 }
 
-Result WriteAndSync(Descriptor const& file, std::string_view content) {
-   if (int error = WriteAll(file.Get(), content.data(), int(content.size()))) {
-      return Failed(SaveStep::Write, error);
-   }
-   // Devices have nothing to sync.
+Result Write(Descriptor const& file, std::string_view content) {
+   int const error = WriteAll(file.Get(), content.data(), int(content.size()));
+   return error ? Failed(SaveStep::Write, error) : Result();
+}
+
+// Devices have nothing to sync.
+Result Sync(Descriptor const& file) {
    if (fsync(file.Get()) != 0 && errno != EINVAL && errno != EROFS) return Failed(SaveStep::Close);
    return {};
+}
+
+Result WriteAndSync(Descriptor const& file, std::string_view content) {
+   Result const failure = Write(file, content);
+   return failure ? failure : Sync(file);
 }
 
 // The file behind the links of a path, whether it exists or not.
@@ -41,6 +50,22 @@ std::string Resolve(std::filesystem::path path) {
       path = path.parent_path() / std::filesystem::read_symlink(path, error);
    }
    return path;
+}
+
+// Only root can give a file away, and only to a group of one's own. The owner comes first: changing
+// it may clear bits of the mode.
+bool TakeOver(Descriptor const& file, std::string const& target, struct stat const& old) {
+   Permissions permissions;
+   if (!permissions.Read(target.c_str())) return false;
+   if (fchown(file.Get(), old.st_uid, -1) != 0) permissions.ForOtherOwner();
+   if (fchown(file.Get(), -1, old.st_gid) != 0) permissions.ForOtherGroup();
+   return permissions.GiveTo(file.Get());
+}
+
+// Whether no other file will ever take this one's place. A shortage passes, and is reported.
+bool IsIrreplaceable(SaveFailure const& failure) {
+   static constexpr int kForGood[] = {EACCES, EPERM, EROFS, EBUSY, EXDEV, ENAMETOOLONG, EOPNOTSUPP};
+   return failure.step == SaveStep::Open && std::ranges::count(kForGood, failure.error) > 0;
 }
 
 // `old` is null when there is no file yet. Until the new file is ready and when it can't take its
@@ -55,11 +80,7 @@ Result Replace(std::string const& target, struct stat const* old, std::string_vi
    }
    Finally removeNew([&] { unlink(name.c_str()); });
 
-   // The owner first: changing it may clear bits of the mode.
-   if (old && (fchown(file.Get(), old->st_uid, old->st_gid) != 0 ||
-               fchmod(file.Get(), old->st_mode & 07777) != 0)) {
-      return Failed(SaveStep::Open);
-   }
+   if (old && !TakeOver(file, target, *old)) return Failed(SaveStep::Open);
    if (Result failure = WriteAndSync(file, content)) return failure;
    if (rename(name.c_str(), target.c_str()) != 0) return Failed(SaveStep::Open);
    removeNew.Dismiss();
@@ -76,9 +97,9 @@ Result Overwrite(Descriptor const& file, struct stat const& old, std::string_vie
       ftruncate(file.Get(), old.st_size);
       return Failed(SaveStep::Write, error);
    }
-   if (Result failure = WriteAndSync(file, content)) return failure;
+   if (Result failure = Write(file, content)) return failure;
    if (ftruncate(file.Get(), off_t(content.size())) != 0) return Failed(SaveStep::Write);
-   return {};
+   return Sync(file);
 }
 
 }
@@ -91,7 +112,7 @@ Result SaveFile(char const* path, std::string_view content) {
    if (!file.IsOpen() || fstat(file.Get(), &old) != 0) return Failed(SaveStep::Open);
    if (S_ISREG(old.st_mode)) {
       Result const failure = Replace(Resolve(path), &old, content);
-      if (!failure || failure->step != SaveStep::Open) return failure;
+      if (!failure || !IsIrreplaceable(*failure)) return failure;
    }
    return Overwrite(file, old, content);
 }

@@ -16,6 +16,10 @@
 #include <tavrik/lib/msg.h>
 #include <tavrik/lib/timeUtil.h>
 
+#include "lib/file/permissions.h"
+#include "lib/misc/heapText.h"
+#include "posix/descriptor.h"
+
 using Tavrik::Finally;
 
 namespace {
@@ -136,16 +140,38 @@ int File_UnlinkDelayed(char const* path) {
    return File_Unlink(path);
 }
 
+// What is at the destination stays until the copy is whole and on the disk.
+static bool CopyBesideAndReplace(char const* source, char const* destination) {
+   if (File_IsSameFile(source, destination)) return false;  // seen through two mounts
+   std::string const path = destination;
+   size_t const slash = path.rfind('/');
+   std::string const directory = slash == path.npos ? "." : path.substr(0, slash);
+   char* name;
+   Tavrik::System::Descriptor const copy(File_MakeTempEx(directory.c_str(), ".moved", &name));
+   if (!copy.IsOpen()) return false;
+   Tavrik::Lib::HeapText const ownedName(name);
+   if (File_CopyFromNameToName(source, name, FileOverwrite) && fsync(copy.Get()) == 0 &&
+       File_Replace(destination, name)) {
+      return true;
+   }
+   Finally keepError([error = errno] { errno = error; });
+   unlink(name);
+   return false;
+}
+
 Bool File_Rename(char const* oldPath, char const* newPath) {
    if (rename(oldPath, newPath) == 0) return true;
+   bool const canReplace = errno == EXDEV && (File_IsFile(newPath) || !File_Exists(newPath));
+   if (!File_IsFile(oldPath)) return false;
+   bool const copied = canReplace ? CopyBesideAndReplace(oldPath, newPath)
+                                  : File_CopyFromNameToName(oldPath, newPath, FileOverwrite);
    // Only the old name goes: what a link points to was never moved.
-   return File_IsFile(oldPath) && File_CopyFromNameToName(oldPath, newPath, FileOverwrite) &&
-          unlink(oldPath) == 0;
+   return copied && unlink(oldPath) == 0;
 }
 
 Bool File_Replace(char const* oldPath, char const* newPath) {
-   struct stat status;
-   if (stat(oldPath, &status) == 0 && chmod(newPath, status.st_mode) != 0) {
+   Tavrik::Lib::Permissions permissions;
+   if (File_Exists(oldPath) && !(permissions.Read(oldPath) && permissions.GiveTo(newPath))) {
       Finally keepError([error = errno] { errno = error; });
       Msg_Append(
          "@&!*@*@(msg.filePosix.replaceChmodFailed)Failed to duplicate file permissions from "

@@ -11,6 +11,7 @@
 #include <tavrik/lib/config.h>
 #include <tavrik/lib/log.h>
 
+#include "lib/file/brokenPipe.h"
 #include "lib/file/lock/lockToken.h"
 #include "lib/misc/heapText.h"
 #include "lib/misc/rootRights.h"
@@ -128,8 +129,11 @@ FileIOResult FileIO_Open(FileIODescriptor* file, char const* path, int flags, in
 
 int FileIO_Close(FileIODescriptor* file) {
    FileIO_StatsExit(file);
-   int const result = close(file->posix);
-   ReleaseLock(file->lockToken);
+   int result = close(file->posix);
+   if (!ReleaseLock(file->lockToken) && result == 0) {
+      errno = ENOLCK;
+      result = -1;
+   }
    FileIO_Cleanup(file);
    FileIO_Invalidate(file);
    return result;
@@ -164,6 +168,7 @@ FileIOResult FileIO_Read(FileIODescriptor* file, void* buffer, ssize_t requested
 FileIOResult FileIO_Write(FileIODescriptor* file, void const* buffer, ssize_t requested,
                           size_t* actual) {
    if (requested < 0) NotImplemented();
+   Tavrik::Lib::SurviveBrokenPipe(file->posix);
    auto const bytes = static_cast<char const*>(buffer);
    ssize_t done = 0;
    FileIOResult result = FileIOSuccess;

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 
 #include <tavrik/lib/config.h>
 #include <tavrik/lib/fileIo.h>
 #include <tavrik/lib/ioVector.h>
 #include <tavrik/lib/log.h>
 
+#include "lib/file/brokenPipe.h"
 #include "lib/misc/heapText.h"
 
 using Tavrik::Lib::HeapText;
@@ -36,11 +38,12 @@ bool ShouldCoalesce(int count, size_t totalSize) {
    return count > 1 && (count > IOV_MAX || Coalescing::Get().Pays(count, totalSize));
 }
 
-// Zeroed: whatever the entries don't fill must not end up in a file.
+// Aligned, as unbuffered files need it. Zeroed: whatever the entries don't fill must not end up in
+// a file.
 HeapText NewBuffer(size_t size) {
-   HeapText buffer(static_cast<char*>(std::calloc(std::max<size_t>(size, 1), 1)));
-   if (!buffer) PanicMemAlloc();
-   return buffer;
+   void* buffer;
+   if (posix_memalign(&buffer, getpagesize(), std::max<size_t>(size, 1)) != 0) PanicMemAlloc();
+   return HeapText(static_cast<char*>(std::memset(buffer, 0, size)));
 }
 
 // One direction of positioned transfers, and what it has told the log.
@@ -112,6 +115,7 @@ FileIOResult FileIO_Readv(FileIODescriptor* file, iovec const* entries, int coun
 
 FileIOResult FileIO_Writev(FileIODescriptor* file, iovec const* entries, int count,
                            size_t totalSize, size_t* actual) {
+   Tavrik::Lib::SurviveBrokenPipe(file->posix);
    ssize_t done = -1;
    if (ShouldCoalesce(count, totalSize)) {
       HeapText const buffer = NewBuffer(totalSize);

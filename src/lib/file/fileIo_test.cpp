@@ -4,6 +4,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <numeric>
 
 #include <gtest/gtest.h>
@@ -113,6 +114,28 @@ TEST(FileIo, ScatteredTransfersKeepEveryByteInPlace) {
       EXPECT_EQ(FileIO_Preadv(&file, to.data(), count + 1, 0, total + size), FileIOEndOfFile);
       EXPECT_EQ(in.compare(0, total, out), 0);
    }
+}
+
+TEST(FileIo, UnbufferedFilesTakeScatteredTransfers) {
+   ScratchDirectory directory;
+   OpenFile file(directory / "file", kBoth | FileIOUnbuffered, FileIOCreateNew);
+   if (file.result != FileIOSuccess) GTEST_SKIP() << "the file system always buffers";
+   alignas(4096) static char pages[2][4096];
+   iovec const entries[] = {{pages[1], 4096}, {pages[0], 4096}};
+   EXPECT_EQ(FileIO_Pwritev(&file, entries, 2, 0, sizeof pages), FileIOSuccess);
+   EXPECT_EQ(FileIO_Preadv(&file, entries, 2, 0, sizeof pages), FileIOSuccess);
+}
+
+TEST(FileIo, APipeWithoutReaderIsAnError) {
+   int ends[2];
+   ASSERT_EQ(pipe(ends), 0);
+   close(ends[0]);
+   FileIODescriptor file = FileIO_CreateFDPosix(ends[1], O_WRONLY);
+   iovec const entry = {ends, 1};
+   signal(SIGPIPE, SIG_DFL);
+   EXPECT_EQ(FileIO_Write(&file, ends, 1, nullptr), FileIOError);
+   signal(SIGPIPE, SIG_DFL);
+   EXPECT_EQ(FileIO_Writev(&file, &entry, 1, 1, nullptr), FileIOError);
 }
 
 // The journal relies on it for every record.

@@ -112,17 +112,15 @@ public:
       _inCallback = false;
       Disarm();
       FreeRemoved();
-      ArmNext();
    }
 
 private:
    static void OnTimer(unsigned elapsed) { Get().Elapse(elapsed); }
 
    void FreeRemoved() {
-      bool const wasArmed = _armed && _armed->removed;
-      if (wasArmed) Disarm();
+      if (_armed && _armed->removed) Disarm();
       _watches.remove_if([](Watch const& watch) { return watch.removed; });
-      if (wasArmed) ArmNext();
+      if (!_armed) ArmNext();
    }
 
    void ArmNext() {

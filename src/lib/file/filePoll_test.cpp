@@ -97,6 +97,9 @@ TEST_F(FilePollTest, TheNextFileDueSetsTheTimer) {
    EXPECT_EQ(reports, std::vector<Report>({{path, 0}}));
    EXPECT_FALSE(File_PollRemoveFile(path.c_str(), 10, Note));
    EXPECT_EQ(sTimer.delay, 2u);
+   File_PollAddFile(path.c_str(), 0, Note, &reports, true);
+   EXPECT_TRUE(File_PollRemoveFile(path.c_str(), 0, Note));
+   EXPECT_EQ(sTimer.delay, 2u) << "a period of 0 stops the timer only while it is there";
    EXPECT_TRUE(File_PollRemoveFile(other.c_str(), 4, Note));
    EXPECT_EQ(sTimer.function, nullptr);
 }

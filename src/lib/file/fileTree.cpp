@@ -122,8 +122,10 @@ Bool File_DeleteEmptyDirectory(char const* path) {
 }
 
 Bool File_DeleteDirectoryTree(char const* path) {
-   bool const isGone = !File_Exists(path) && errno == ENOENT;
-   return isGone || TreeRemover().Run(path);
+   std::string top = path;
+   while (top.size() > 1 && top.ends_with('/')) top.pop_back();  // or a link would be followed
+   bool const isGone = !File_Exists(top.c_str()) && errno == ENOENT;
+   return isGone || TreeRemover().Run(top.c_str());
 }
 
 int File_ListDirectory(char const* path, char*** names) {

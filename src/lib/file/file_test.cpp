@@ -6,6 +6,8 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <csignal>
+
 #include <gtest/gtest.h>
 
 #include "lib/misc/heapText.h"
@@ -125,7 +127,8 @@ TEST(File, DeletesTreesWithoutFollowingLinks) {
    EXPECT_EQ(outside.Read("kept"), "text");
 
    fs::create_directory_symlink(outside.Path(), tree);
-   EXPECT_FALSE(File_DeleteDirectoryTree(tree.c_str()));
+   for (char const* end : {"", "/", "//"})
+      EXPECT_FALSE(File_DeleteDirectoryTree((tree + end).c_str()));
    EXPECT_EQ(outside.Read("kept"), "text");
 }
 
@@ -141,6 +144,18 @@ TEST(File, RenamesAcrossFileSystems) {
    EXPECT_TRUE(File_Rename(file.c_str(), memory.c_str()));
    EXPECT_FALSE(fs::exists(file));
    fs::create_symlink(memory, file);
+
+   directory.Write("back", "old");
+   signal(SIGXFSZ, SIG_IGN);
+   rlimit limit = {2, RLIM_INFINITY};
+   setrlimit(RLIMIT_FSIZE, &limit);
+   bool const moved = File_Rename(memory.c_str(), (directory / "back").c_str());
+   limit.rlim_cur = RLIM_INFINITY;
+   setrlimit(RLIMIT_FSIZE, &limit);
+   EXPECT_FALSE(moved);
+   EXPECT_EQ(directory.Read("back"), "old");
+   EXPECT_EQ(std::distance(fs::directory_iterator(directory.Path()), {}), 2);
+
    EXPECT_TRUE(File_Rename(memory.c_str(), (directory / "back").c_str()));
    EXPECT_EQ(directory.Read("back"), "text");
    EXPECT_FALSE(File_Rename(memory.c_str(), (directory / "back").c_str()));

@@ -38,9 +38,13 @@ bool Exists(std::string const& path) {
 }
 
 // A file that a failed save left may be open elsewhere, so it isn't used again.
+// A saver's file has its final mode a moment before it gets its name, and may be read-only then.
 void RemoveUnlessLocked(std::string const& path) {
-   Descriptor const file(open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-   if (file.IsOpen() ? TryLock(file) && Stands(path, file) : errno != ENOENT) unlink(path.c_str());
+   int constexpr kFlags = O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+   Descriptor file(open(path.c_str(), O_WRONLY | kFlags));  // as locks on a network need it
+   if (!file.IsOpen()) file.Reset(open(path.c_str(), O_RDONLY | kFlags));
+   if (file.IsOpen() ? TryLock(file) && Stands(path, file) : File_IsSymLink(path.c_str()))
+      unlink(path.c_str());
 }
 
 // Makes a new file and locks it. Only who holds the lock removes the file or gives it another name.

@@ -1,3 +1,5 @@
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -41,6 +43,24 @@ TEST_F(StoredConfigTest, KeepsPermissionsAndNeverShowsMore) {
    Set(config, {{"b", "\n"}});
    EXPECT_THROW(config->Flush(), InvalidArgumentException);
    EXPECT_EQ(Permissions(path + ".tmp"), 0600u);
+}
+
+TEST_F(StoredConfigTest, LeavesAnotherSaversReadOnlyFileAlone) {
+   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}});
+   chmod(directory.Path().c_str(), 0777);
+   ASSERT_EQ(geteuid() == 0 ? seteuid(65534) : 0, 0);
+   std::string const temporary = path + ".tmp";
+   int const other = open(temporary.c_str(), O_WRONLY | O_CREAT, 0400);
+   ASSERT_EQ(flock(other, LOCK_EX), 0);
+   std::thread saver([&] { config->Flush(); });
+   std::this_thread::sleep_for(std::chrono::milliseconds(30));
+   struct stat status;
+   fstat(other, &status);
+   EXPECT_EQ(status.st_nlink, 1u);
+   close(other);  // dies before its rename
+   saver.join();
+   seteuid(getuid());
+   EXPECT_EQ(Stored(), "/a = \"1\"\n");
 }
 
 TEST_F(StoredConfigTest, AMissingFileIsEmptyAndAnUnreadableOneIsReported) {

@@ -8,10 +8,12 @@
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <cstring>
 #include <memory>
 #include <mutex>
 
 #include <tavrik/finally.h>
+#include <tavrik/lib/config.h>
 #include <tavrik/lib/err.h>
 #include <tavrik/lib/file.h>
 #include <tavrik/lib/log.h>
@@ -41,6 +43,7 @@ struct HeldLock {
    Descriptor advisory = Descriptor();  // open: an advisory lock
    pid_t process = getpid();            // a forked child must not release its parent's
    uint32_t token = 0;                  // of an open file
+   bool left = false;                   // the file is closed, but its release has failed
 
    bool Release() const { return covered || advisory.IsOpen() || file->Unlock(readOnly); }
 };
@@ -79,7 +82,17 @@ std::unique_ptr<LockedFile> FindFile(char const* path) {
    char fullPath[PATH_MAX];
    if (!FileLock_LockFilePrefix(path, fullPath, sizeof fullPath)) return nullptr;
    std::string const directory(fullPath, File_FindLastSlash(fullPath) + 1);
-   return std::make_unique<LockedFile>(fullPath, !File_IsRemote(directory.c_str()));
+   bool const local =
+      !File_IsRemote(directory.c_str()) && !Preference_GetBool(false, "fake.diskremote");
+   return std::make_unique<LockedFile>(fullPath, local);
+}
+
+void RepeatFailedReleases() {
+   std::vector<HeldLock> left;
+   while (auto lock = HeldLocks::Get().Take([](HeldLock const& held) { return held.left; }))
+      left.push_back(std::move(*lock));
+   for (HeldLock& lock : left)
+      if (!lock.file->RepeatUnlock()) HeldLocks::Get().Add(std::move(lock));
 }
 
 LockResult LockAdvisory(char const* path, bool readOnly, Descriptor* holder) {
@@ -98,6 +111,7 @@ LockResult LockAdvisory(char const* path, bool readOnly, Descriptor* holder) {
 }
 
 LockResult Lock(char const* path, bool readOnly, uint32_t token) {
+   RepeatFailedReleases();
    HeldLock lock = {.givenPath = path ? path : "", .readOnly = readOnly, .file = FindFile(path)};
    if (!lock.file) return kLockError;
    LockResult const result = sUseAdvisoryLocks
@@ -130,12 +144,14 @@ uint32_t TakeLock(char const* path, bool readOnly) {
    return Lock(path, readOnly, token) == kLocked ? token : 0;
 }
 
-void ReleaseLock(uint32_t token) {
-   if (token == 0) return;
+bool ReleaseLock(uint32_t token) {
+   if (token == 0) return true;
    Finally keepError([error = errno] { errno = error; });
-   auto const lock =
-      HeldLocks::Get().Take([=](HeldLock const& held) { return held.token == token; });
-   if (lock) lock->Release();
+   auto lock = HeldLocks::Get().Take([=](HeldLock const& held) { return held.token == token; });
+   if (!lock || lock->Release() || !lock->readOnly || !lock->file->ListsLeftReader()) return true;
+   lock->left = true;
+   HeldLocks::Get().Add(std::move(*lock));
+   return false;
 }
 
 }
@@ -177,6 +193,10 @@ int FileLock_LockGeneric(char const* prefix, char const* suffix, char const* scr
 }
 
 Bool FileLock_UnlockGeneric(char const* prefix, char const* suffix, Bool privileged) {
+   if (std::strlen(prefix) + std::strlen(suffix) >= PATH_MAX - 1) {
+      Warning("FILEIO: Lock filename too long: %s%s.\n", prefix, suffix);
+      return false;
+   }
    std::optional<RootRights> rights;
    if (privileged) rights.emplace();
    return RemoveLockFile(prefix, suffix);

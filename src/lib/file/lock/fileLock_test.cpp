@@ -1,5 +1,6 @@
 #include <tavrik/lib/fileLock.h>
 
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -114,8 +115,8 @@ TEST_F(FileLockTest, ReadersShareAndLeaveOneByOne) {
 
 // A restarted process may get the same id again: always, in a container.
 TEST_F(FileLockTest, WhatDeadProcessesLeftGivesWay) {
-   std::string const scratch =
-      "file.t" + std::string(5 - std::to_string(getpid()).size(), '0') + std::to_string(getpid());
+   char scratch[32];
+   std::snprintf(scratch, sizeof scratch, "file.t%05d", getpid());
    for (std::string const& record : {Record(DeadProcess()), Record(getpid()), Record(0),
                                      std::string("garbled\n"), std::string()}) {
       for (bool readOnly : {kReader, kWriter}) {
@@ -182,6 +183,23 @@ TEST_F(FileLockTest, AFileIsReleasedWhereItWasLocked) {
    EXPECT_EQ(FileIO_Close(&file), 0);
    EXPECT_EQ(FileLock_Unlock("file", kReader), 1);
    EXPECT_EQ(CountLockFiles(), 1);
+}
+
+// Even leaving takes room on the disk.
+TEST_F(FileLockTest, AReleaseThatFailedIsReportedAndRepeated) {
+   FileIODescriptor file;
+   ASSERT_EQ(FileIO_Open(&file, path.c_str(), FileIORead | FileIOLocked, FileIOOpenExisting),
+             FileIOSuccess);
+   signal(SIGXFSZ, SIG_IGN);
+   rlimit limit = {0, RLIM_INFINITY};
+   setrlimit(RLIMIT_FSIZE, &limit);
+   int const closed = FileIO_Close(&file);
+   limit.rlim_cur = RLIM_INFINITY;
+   setrlimit(RLIMIT_FSIZE, &limit);
+   EXPECT_EQ(closed, -1);
+   EXPECT_EQ(LockElsewhere(kWriter), 0);
+   EXPECT_EQ(FileLock_Lock((directory / "another").c_str(), kWriter), 1);
+   EXPECT_EQ(LockElsewhere(kWriter), 1);
 }
 
 TEST_F(FileLockTest, AForkedChildReleasesNothing) {

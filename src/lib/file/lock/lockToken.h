@@ -9,7 +9,8 @@ namespace Tavrik::Lib {
 
 // 0 when the file could not be locked.
 uint32_t TakeLock(char const* path, bool readOnly);
-// Keeps errno. A token of 0 stands for nothing.
-void ReleaseLock(uint32_t token);
+// Keeps errno. A token of 0 stands for nothing. False when others still see a reader: the next
+// lock, of any file, tries again.
+bool ReleaseLock(uint32_t token);
 
 }

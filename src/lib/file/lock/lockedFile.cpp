@@ -125,6 +125,21 @@ bool LockedFile::Unlock(bool readOnly) {
    LockFileTurn const turn(_path);
    // Whatever happens below, nobody holds this record any more.
    RemoveOwnRecord(_list);
+   return LeaveReaders();
+}
+
+bool LockedFile::ListsLeftReader() const {
+   auto const readers = LoadReaders();
+   if (!readers) return errno != ENOENT;
+   return std::count(readers->begin(), readers->end(), _own) > CountOwnRecords(_list);
+}
+
+bool LockedFile::RepeatUnlock() {
+   LockFileTurn const turn(_path);
+   return !ListsLeftReader() || LeaveReaders();
+}
+
+bool LockedFile::LeaveReaders() {
    Multilock const multilock(_path, _local);
    if (multilock.IsHeld()) return RemoveReader();
    if (!IsInReadOnlyDirectory()) return false;

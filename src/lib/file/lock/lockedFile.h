@@ -21,6 +21,9 @@ public:
    // `covered` tells that a reader needs no record: this process holds the writer lock.
    LockResult Lock(bool readOnly, bool* covered);
    bool Unlock(bool readOnly);
+   // After a reader's Unlock has failed: whether its record is still there, and another try.
+   bool ListsLeftReader() const;
+   bool RepeatUnlock();
 
 private:
    class Multilock;
@@ -39,6 +42,7 @@ private:
    bool SaveReaders(Readers const& readers, char const* writeFailure) const;
    bool AddReader();
    bool RemoveReader();
+   bool LeaveReaders();
 
    std::string const _path;
    std::string const _directory;

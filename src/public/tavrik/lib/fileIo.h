@@ -69,13 +69,14 @@ TAVRIK_API void FileIO_Cleanup(FileIODescriptor* file);
 // A failed open leaves the handle invalid and errno set.
 TAVRIK_API FileIOResult FileIO_Open(FileIODescriptor* file, char const* path, int flags,
                                     int action);
-// 0, or -1; the handle is invalid afterwards in any case.
+// 0, or -1; the handle is invalid afterwards in any case. ENOLCK: a reader's lock could not be
+// released, as on a full disk; that is tried again whenever the process next locks a file.
 TAVRIK_API int FileIO_Close(FileIODescriptor* file);
 // A handle for a descriptor that was opened elsewhere with these open() flags.
 TAVRIK_API FileIODescriptor FileIO_CreateFDPosix(int descriptor, int openFlags);
 
-// Whole requests: interrupted and partial transfers go on, but for Readv and Writev, which take what
-// one call moves. `actual` may be null.
+// Whole requests: interrupted and partial transfers go on, but for Readv and Writev, which take
+// what one call moves. `actual` may be null.
 TAVRIK_API FileIOResult FileIO_Read(FileIODescriptor* file, void* buffer, ssize_t requested,
                                     size_t* actual);
 TAVRIK_API FileIOResult FileIO_Write(FileIODescriptor* file, void const* buffer, ssize_t requested,

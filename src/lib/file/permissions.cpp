@@ -1,0 +1,62 @@
+#include "lib/file/permissions.h"
+
+#include <linux/limits.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include <cerrno>
+#include <cstring>
+
+namespace Tavrik::Lib {
+
+static char constexpr kList[] = "system.posix_acl_access";
+
+static bool HasNoList() {
+   return errno == ENODATA || errno == EOPNOTSUPP;
+}
+
+bool Permissions::Read(char const* path) {
+   struct stat status;
+   if (stat(path, &status) != 0) return false;
+   _mode = status.st_mode & 07777;
+   _list.resize(XATTR_SIZE_MAX);
+   ssize_t const size = getxattr(path, kList, _list.data(), _list.size());
+   _list.resize(size < 0 ? 0 : size);
+   return size >= 0 || HasNoList();
+}
+
+void Permissions::ForOtherOwner() {
+   _mode &= ~S_ISUID;
+}
+
+void Permissions::ForOtherGroup() {
+   mode_t const others = _mode & S_IRWXO;
+   _mode &= ~S_ISGID;
+   if (_list.empty()) _mode &= ~S_IRWXG | others << 3;
+
+   posix_acl_xattr_entry entry;
+   for (size_t at = sizeof(posix_acl_xattr_header); at + sizeof entry <= _list.size();
+        at += sizeof entry) {
+      std::memcpy(&entry, &_list[at], sizeof entry);
+      if (entry.e_tag == ACL_GROUP_OBJ) entry.e_perm &= others;
+      std::memcpy(&_list[at], &entry, sizeof entry);
+   }
+}
+
+// The list first. A new file may have inherited one from its folder, which the mode would open.
+bool Permissions::GiveTo(int descriptor) const {
+   bool const listed = _list.empty()
+                          ? fremovexattr(descriptor, kList) == 0 || HasNoList()
+                          : fsetxattr(descriptor, kList, _list.data(), _list.size(), 0) == 0;
+   return listed && fchmod(descriptor, _mode) == 0;
+}
+
+bool Permissions::GiveTo(char const* path) const {
+   bool const listed = _list.empty() ? removexattr(path, kList) == 0 || HasNoList()
+                                     : setxattr(path, kList, _list.data(), _list.size(), 0) == 0;
+   return listed && chmod(path, _mode) == 0;
+}
+
+}
