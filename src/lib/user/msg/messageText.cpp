@@ -1,13 +1,10 @@
 #include "lib/user/msg/messageText.h"
 
-#include <printf.h>
-
 #include <cstring>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
-#include <vector>
 
 #include <tavrik/lib/codeSet.h>
 #include <tavrik/lib/config.h>
@@ -17,6 +14,7 @@
 #include <tavrik/lib/str.h>
 
 #include "lib/misc/heapText.h"
+#include "lib/user/msg/formatArguments.h"
 
 using namespace Tavrik::Lib;
 
@@ -77,17 +75,12 @@ std::string ToCurrent(std::string const& utf8) {
    return {HeapText(text).get(), length};
 }
 
-std::vector<int> ArgumentTypes(char const* format, size_t count) {
-   std::vector<int> types(count, -1);
-   parse_printf_format(format, count, types.data());
-   return types;
-}
-
-// A catalogue must not make a message read arguments that its sender never passed.
-bool TakesSameArguments(char const* format1, char const* format2) {
-   size_t const count = parse_printf_format(format1, 0, nullptr);
-   return parse_printf_format(format2, 0, nullptr) == count &&
-          ArgumentTypes(format1, count) == ArgumentTypes(format2, count);
+// The conversion stops at the first character that the code set lacks.
+bool IsWhole(std::string const& converted, std::string const& utf8) {
+   char* text;
+   size_t length;
+   return CodeSet_CurrentToUtf8(converted.data(), converted.size(), &text, &length) &&
+          std::string_view(HeapText(text).get(), length) == utf8;
 }
 
 std::string MsgFormatCurrent(std::string const& format, va_list arguments) {
@@ -135,9 +128,8 @@ char const* EnglishText(char const* idString) {
 std::string MsgLookUp(char const* idString) {
    char const* english = EnglishText(idString);
    if (auto const translation = Translation(idString)) {
-      // Compared last: what the code set lacks may have cut the text.
       std::string text = ToCurrent(*translation);
-      if (TakesSameArguments(text.c_str(), english)) return text;
+      if (IsWhole(text, *translation) && TakesSameArguments(text, english)) return text;
    }
    return ToCurrent(english);
 }
@@ -167,7 +159,7 @@ char* Msg_GetString(char const* idString) {
 char* Msg_GetUtf8String(char const* idString) {
    char const* english = EnglishText(idString);
    auto const translation = Translation(idString);
-   bool const usable = translation && TakesSameArguments(translation->c_str(), english);
+   bool const usable = translation && TakesSameArguments(*translation, english);
    return NewText(usable ? *translation : english);
 }
 

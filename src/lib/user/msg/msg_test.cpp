@@ -90,6 +90,15 @@ TEST(Msg, TranslationsTakeTheSameArguments) {
                                            {"%s %n", english},
                                            {"%s %ld", english},
                                            {"%2$d", english},
+                                           {"%1$s %2$03x %1$s", "a 002 a"},
+                                           {"%s %d zu 100%", english},
+                                           {"%ls %d", english},
+                                           {"%s %9999999999d", english},
+                                           {"%1$d%1$s%2$d", english},
+                                           {"%1$n%1$s%2$d", english},
+                                           {"%1$s %2$*2$d", english},
+                                           {"%s %2$d", english},
+                                           {"%s %d nicht l\xc3\xb6schen", english},
                                            {"%1000000000$d", english}}) {
       SCOPED_TRACE(translation);
       Msg_Exit();
