@@ -64,6 +64,9 @@ std::string CompressFile(std::string const& source, std::string const& destinati
       return "Couldn't open source file " + source + " for compression: " + std::to_string(result) +
              ", giving up compression.\n";
    }
+   if (File_IsSameFile(source.c_str(), destination.c_str())) {
+      return "Couldn't compress " + source + " into itself, giving up compression.\n";
+   }
    if (auto result = FileIO_Open(&to, destination.c_str(), FileIOWrite, FileIOCreateEmpty)) {
       return "Couldn't open destination file " + destination +
              "for compression: " + std::to_string(result) + ", giving up compression.\n";

@@ -164,6 +164,13 @@ TEST(FileRoller, FollowsNoPlantedLinks) {
    }
 }
 
+TEST(CompressFile, LeavesAFileThatIsItsOwnDestination) {
+   LogDirectory const directory;
+   std::string const file = directory.Write("file", "text");
+   EXPECT_THAT(CompressFile(file, directory / "./file"), testing::HasSubstr("giving up"));
+   EXPECT_EQ(directory.Read("file"), "text");
+}
+
 // The previous file must still be whole when there is no next one.
 TEST(FileRoller, DeletesBeforeItCompresses) {
    LogDirectory const directory;

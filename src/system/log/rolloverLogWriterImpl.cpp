@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <optional>
 #include <typeinfo>
 #include <utility>
 
@@ -13,11 +14,32 @@
 #include <tavrik/system/clock.h>
 #include <tavrik/system/file.h>
 
+#include "lib/misc/rootRights.h"
+#include "posix/user/impersonatorPosix.h"
 #include "system/factoryParts.h"
+#include "system/time/deadline.h"
 
 namespace Tavrik::System {
 
 namespace {
+
+// While it lives, a thread that impersonates somebody acts as the process itself.
+class OwnUser {
+public:
+   OwnUser() {
+      if (!ImpersonatorPosix::IsImpersonating()) return;
+      _root.emplace();
+      _group = getegid();
+      Id_SetRESGid(-1, 0, -1);
+   }
+   ~OwnUser() {
+      if (_root) Id_SetRESGid(-1, _group, -1);
+   }
+
+private:
+   std::optional<Lib::RootRights> _root;
+   gid_t _group = 0;
+};
 
 void WriteText(Writer* writer, std::string const& text) {
    writer->Write(text.data(), int(text.size()));
@@ -30,8 +52,17 @@ void WriteHeader(Writer* writer) {
                                        ProductState_GetBuildNumberString(), "Release"));
 }
 
-void WriteFooter(Writer* writer) {
-   WriteText(writer, "Writer rotated...");
+void TryToWrite(Writer* writer, std::string const& note) {
+   try {
+      WriteText(writer, note);
+   } catch (...) {
+      // A note is no reason to stop.
+   }
+}
+
+bool IsThere(std::string const& path) {
+   struct stat info;
+   return stat(path.c_str(), &info) == 0 || errno != ENOENT;
 }
 
 std::string Describe(std::exception_ptr failure) {
@@ -61,38 +92,46 @@ RolloverLogWriterImpl::RolloverLogWriterImpl(int64_t maxBytes, FileRoller* rolle
       throw InvalidArgumentException(MessageFormatter::ASPrint(
          "Log files of at least one byte required. %1 specified", maxBytes));
    }
-   OpenNextFile(_writer);
-   WriteHeader(_writer.Get());
-   _hasHeader = true;
+   _file = OpenNextFile();
+   _file.BeginLine();
 }
 
-static bool IsThere(std::string const& path) {
-   struct stat info;
-   return stat(path.c_str(), &info) == 0 || errno != ENOENT;
+void RolloverLogWriterImpl::LogFile::BeginLine() {
+   if (position == Empty) WriteHeader(writer.Get());
+   if (position == MaybeWithinLine) writer->Write("\n", 1);
+   position = LineStart;
+}
+
+// What keeps the files from rolling may last for years.
+bool RolloverLogWriterImpl::LogFile::MayGrowFurther() const {
+   int constexpr kMostPortions = 10;
+   return failedRolls < kMostPortions;
 }
 
 // A file that has been removed still takes room, and nobody can read it.
 bool RolloverLogWriterImpl::IsRemoved() {
    int64_t constexpr kSecond = 1'000'000;
-   int64_t const now = GetMonotonicTime();
-   if (!_hasLink || now < _nextLook) return false;
-   _nextLook = now + kSecond;
+   if (GetMonotonicTime() < _file.nextLook) return false;
+   _file.nextLook = DeadlineAfter(kSecond);
+   OwnUser const own;
    return !IsThere(_newest);
 }
 
-// What keeps the files from rolling may last for years.
-bool RolloverLogWriterImpl::MayGrowFurther() const {
-   int constexpr kMostPortions = 10;
-   return _failedRolls < kMostPortions;
-}
-
-void RolloverLogWriterImpl::OpenNextFile(Ref<Writer>& next) {
-   _roller->Rotate(next);
-   _hasLink = IsThere(_newest);  // not every file system has links
+RolloverLogWriterImpl::LogFile RolloverLogWriterImpl::OpenNextFile() {
+   OwnUser const own;
+   if (!IsThere(_directory)) {
+      Ref<File> directory;
+      GetSystemFactory()->GetFile(_directory, directory);
+      directory->CreateDirectory(true);
+   }
+   LogFile next;
+   _roller->Rotate(next.writer);
+   if (!IsThere(_newest)) next.nextLook = kNoDeadline;  // not every file system has links
+   return next;
 }
 
 void RolloverLogWriterImpl::Write(char const* data, int length) {
-   if (!_writer || length <= 0) return;
+   if (!_file.writer || length <= 0) return;
    std::exception_ptr failure;
    auto roll = [&] {
       if (std::exception_ptr const error = RollToNextFile()) failure = error;
@@ -111,72 +150,52 @@ void RolloverLogWriterImpl::Write(char const* data, int length) {
 
 void RolloverLogWriterImpl::Close() {
    Ref<Writer> closed;
-   closed.Swap(_writer);
+   closed.Swap(_file.writer);
    if (closed) closed->Close();
 }
 
 // Returns why the old file goes on. It gets another full portion: what keeps the files from rolling
 // may last, and trying costs time.
 std::exception_ptr RolloverLogWriterImpl::RollToNextFile() {
-   Ref<Writer> old, next;
-   old.Swap(_writer);  // the roller may log, which must not bring it here again
+   LogFile old =
+      std::exchange(_file, {});  // the roller may log, which must not bring it here again
    _remaining = _capacity;
+   // Before the roller compresses the file. Of a full disk it may free some.
+   if (old.MayGrowFurther()) TryToWrite(old.writer.Get(), "Writer rotated...");
    try {
-      if (MayGrowFurther()) WriteFooter(old.Get());  // before the roller compresses the file
-   } catch (...) {
-      // Of a full disk the roller may free some.
-   }
-   try {
-      if (!IsThere(_directory)) {
-         Ref<File> directory;
-         GetSystemFactory()->GetFile(_directory, directory);
-         directory->CreateDirectory(true);
-      }
-      OpenNextFile(next);
+      _file = OpenNextFile();
    } catch (...) {
       std::exception_ptr const failure = std::current_exception();
-      _writer = old;
-      _isCut = true;
-      try {
-         if (MayGrowFurther()) WriteText(old.Get(), Describe(failure));
-      } catch (...) {
-         // The caller hears of the failure anyway.
-      }
-      ++_failedRolls;
+      _file = std::move(old);
+      if (_file.MayGrowFurther()) TryToWrite(_file.writer.Get(), Describe(failure));
+      if (_file.position == LogFile::LineStart) _file.position = LogFile::MaybeWithinLine;
+      ++_file.failedRolls;
       return failure;
    }
-   old->Close();
-   _writer = next;
-   _hasHeader = _isCut = false;
-   _failedRolls = 0;
+   old.writer->Close();
    return nullptr;
 }
 
 void RolloverLogWriterImpl::Append(char const* data, int length) {
    try {
-      if (!MayGrowFurther()) {
+      if (!_file.MayGrowFurther()) {
          _remaining -= length;  // when it is used up, the next try is due
          throw FullException("there is no next log file");
       }
-      BeginLine();
-      _writer->Write(data, length);
-      _isCut = false;
+      _file.BeginLine();
+      _file.position = LogFile::MaybeWithinLine;
+      if (_gap.bytes > 0) {
+         WriteText(_file.writer.Get(), MessageFormatter::ASPrint("%1 bytes are missing here: %2\n",
+                                                                 _gap.bytes, _gap.reason));
+         _gap = {};
+      }
+      _file.writer->Write(data, length);
+      _file.position = LogFile::LineStart;
       _remaining -= length;
    } catch (Exception const& error) {
-      _lostBytes += length;
-      _lossReason = error.what();
+      _gap = {_gap.bytes + length, error.what()};
       throw;
    }
-}
-
-void RolloverLogWriterImpl::BeginLine() {
-   if (!_hasHeader) WriteHeader(_writer.Get());
-   _hasHeader = true;
-   if (std::exchange(_isCut, true)) _writer->Write("\n", 1);
-   if (_lostBytes == 0) return;
-   WriteText(_writer.Get(),
-             MessageFormatter::ASPrint("%1 bytes are missing here: %2\n", _lostBytes, _lossReason));
-   _lostBytes = 0;
 }
 
 void FactoryParts::MakeRolloverLogWriter(std::string const& directory, std::string const& name,
@@ -187,6 +206,7 @@ void FactoryParts::MakeRolloverLogWriter(std::string const& directory, std::stri
          MessageFormatter::ASPrint("At least two log files required. %1 specified", files));
    }
    unsigned const flags = FileRoller::Link | (compress ? FileRoller::Compress : 0u);
+   OwnUser const own;
    Ref<FileRoller> roller;
    GetSystemFactory()->CreateFileRoller(directory, name, "-", sLogExtension, files, flags, roller);
    out = MakeRef<RolloverLogWriterImpl>(maxBytes, roller.Get(), directory,

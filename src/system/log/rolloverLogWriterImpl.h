@@ -10,6 +10,7 @@ namespace Tavrik::System {
 
 // Writes log lines into a roller's files. No write that fits into one file is divided between two.
 // What could not be written is noted before the next line that can. Its callers take turns.
+// The files are the process's own, whichever user the thread that logs acts as.
 class RolloverLogWriterImpl : public ObjectImpl, public virtual Writer {
 public:
    // `maxBytes` above 0 for each file, without its first and last line. The roller keeps its files
@@ -24,26 +25,37 @@ public:
    void Close() override;
 
 private:
+   // The file that is being written. The next one starts afresh in all of this.
+   struct LogFile {
+      enum Position { Empty, LineStart, MaybeWithinLine };
+
+      // Writes the header, or ends what was cut, where that is needed.
+      void BeginLine();
+      bool MayGrowFurther() const;
+
+      Ref<Writer> writer;  // null when closed, and while the files roll
+      Position position = Empty;
+      int failedRolls = 0;
+      int64_t nextLook = 0;  // whether it has been removed
+   };
+   // What could not be written since the last line that could.
+   struct Gap {
+      int64_t bytes = 0;
+      std::string reason;
+   };
+
    bool IsRemoved();
-   bool MayGrowFurther() const;
+   LogFile OpenNextFile();
    std::exception_ptr RollToNextFile();
-   void OpenNextFile(Ref<Writer>& next);
    void Append(char const* data, int length);
-   void BeginLine();
 
    int64_t _remaining;
    int64_t const _capacity;
-   Ref<Writer> _writer;  // null when closed, and while the files roll
    Ref<FileRoller> const _roller;
    std::string const _directory;
    std::string const _newest;
-   bool _hasLink = false;
-   int64_t _nextLook = 0;
-   bool _hasHeader = false;
-   bool _isCut = false;   // the data so far may end within a line
-   int _failedRolls = 0;  // since the last one that succeeded
-   int64_t _lostBytes = 0;
-   std::string _lossReason;
+   LogFile _file;
+   Gap _gap;
 };
 
 }

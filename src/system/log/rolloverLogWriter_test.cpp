@@ -9,6 +9,7 @@
 #include <tavrik/service/logWriter.h>
 #include <tavrik/system/systemFactory.h>
 
+#include "posix/user/impersonatorPosix.h"
 #include "system/log/testLogDirectory.h"
 
 namespace Tavrik::System {
@@ -87,6 +88,30 @@ TEST(RolloverLogWriter, OldFileGoesOnWhileThereIsNoNextOne) {
    EXPECT_THAT(text, EndsWith("(Failed to delete file : " + directory / "agent-1.log.gz" +
                               ")\nthe second line\n"));
    EXPECT_EQ(RemoveHeader(directory.Read("agent.log")), "the third line\n");
+}
+
+TEST(RolloverLogWriter, RollsAsTheProcessWhileItsThreadActsAsAUser) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root's rights";
+   for (mode_t mode : {0700, 0777}) {
+      LogDirectory const directory;
+      chmod(directory.Path().c_str(), mode);
+      Ref<Writer> const writer = MakeWriter(directory.Path(), 10'000, -1, true);
+      auto const impersonator = MakeRef<ImpersonatorPosix>();
+      impersonator->Impersonate("nobody", nullptr);
+      auto const user = std::pair(geteuid(), getegid());
+      for (int i = 0; i < 3000; ++i) Write(writer, std::string(59, '-') + "@\n");
+      EXPECT_EQ(std::pair(geteuid(), getegid()), user);
+      impersonator->RevertToSelf();
+
+      std::string all = directory.Read("agent.log");
+      for (std::string const& name : directory.Names()) {
+         if (name.ends_with(".gz")) all += directory.Uncompress(name);
+         struct stat status;
+         ASSERT_EQ(lstat((directory / name).c_str(), &status), 0);
+         EXPECT_TRUE(status.st_uid == 0 && status.st_gid == 0) << name;
+      }
+      EXPECT_EQ(std::ranges::count(all, '@'), 3000);
+   }
 }
 
 // A file system of the thread's own.
