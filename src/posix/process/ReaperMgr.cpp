@@ -1,27 +1,32 @@
 #include "posix/process/ReaperMgr.h"
 
+#include <linux/futex.h>
 #include <semaphore.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstring>
-#include <deque>
 #include <iostream>
-#include <map>
+#include <list>
+#include <mutex>
 #include <optional>
 #include <sstream>
+#include <vector>
 
+#include <tavrik/finally.h>
 #include <tavrik/system/clock.h>
-#include <tavrik/system/guard.h>
-#include <tavrik/system/mutex.h>
 #include <tavrik/system/systemException.h>
 #include <tavrik/system/threadPool.h>
 
+#include "posix/process/blockedSignals.h"
 #include "posix/process/sysCommandPosix.h"
+#include "system/time/deadline.h"
 
 namespace Tavrik::System {
 
@@ -33,14 +38,43 @@ constexpr int kUnknownStatus = SIGKILL;
 // Nobody ever asks for some, those of popen() for instance.
 constexpr size_t kMostOrphans = 4096;
 
-struct ChildTable : WaitableObjectImpl {
-   std::map<pid_t, SysCommandPosix*> commands;  // whose child is running
-   // Final statuses that nobody has taken, the oldest first.
-   std::deque<std::pair<pid_t, int>> orphans;
+// Signal handlers may call waitpid(), and so take the lock. Therefore no signal is delivered to who
+// holds it, and nothing is allocated or freed meanwhile: the handler may have interrupted malloc.
+struct ChildTable {
+   using Commands = std::list<std::pair<pid_t, SysCommandPosix*>>;
 
-   bool Has(SysCommandPosix const* command, pid_t child) const {
-      auto const found = commands.find(child);
-      return found != commands.end() && found->second == command;
+   ChildTable() { orphans.reserve(kMostOrphans); }
+
+   std::mutex lock;
+   Commands commands;  // whose child is running
+   Commands spent;     // entries that have left it, for somebody else to free
+   // Final statuses that nobody has taken, the oldest first.
+   std::vector<std::pair<pid_t, int>> orphans;
+   std::atomic<uint32_t> changes = 0;
+
+   // Null when the child is no command's.
+   SysCommandPosix* Find(pid_t child) const {
+      auto const found = std::ranges::find(commands, child, &Commands::value_type::first);
+      return found == commands.end() ? nullptr : found->second;
+   }
+
+   SysCommandPosix* TakeCommand(pid_t child) {
+      auto const found = std::ranges::find(commands, child, &Commands::value_type::first);
+      if (found == commands.end()) return nullptr;
+      spent.splice(spent.end(), commands, found);
+      return found->second;
+   }
+
+   // Not a condition, whose waiters would have to keep their signals blocked.
+   void Broadcast() {
+      ++changes;
+      syscall(SYS_futex, &changes, FUTEX_WAKE_PRIVATE, INT_MAX);
+   }
+
+   // Without the lock, for less than a second.
+   void AwaitChange(uint32_t seen, int64_t microseconds) {
+      long const limit[] = {0, long(microseconds * 1000)};  // the call's own timespec
+      syscall(SYS_futex, &changes, FUTEX_WAIT_PRIVATE, seen, limit);
    }
 
    std::optional<int> TakeOrphan(pid_t child) {
@@ -57,6 +91,13 @@ ChildTable& Table() {
    static auto& table = *new ChildTable;
    return table;
 }
+
+class TableGuard {
+   BlockedSignals _blocked;
+   std::lock_guard<std::mutex> _guard{Table().lock};
+};
+
+constinit std::mutex startAndStop;
 
 // The signal handler uses these.
 sem_t childEnded;
@@ -99,11 +140,10 @@ bool IsOurChild(pid_t child) {
 // Of these functions the caller holds the table's lock.
 
 void Notify(pid_t child, int status) {
-   auto const registered = Table().commands.extract(child);
-   if (registered) return registered.mapped()->SetStatus(status);
+   if (SysCommandPosix* command = Table().TakeCommand(child)) return command->SetStatus(status);
    Table().TakeOrphan(child);
    auto& orphans = Table().orphans;
-   if (orphans.size() == kMostOrphans) orphans.pop_front();
+   if (orphans.size() == kMostOrphans) orphans.erase(orphans.begin());
    orphans.emplace_back(child, status);
    ++counters.orphans;
 }
@@ -144,7 +184,7 @@ void ProcessSignals() {
    ChangeSigChild(SIG_UNBLOCK);
    while (true) {
       {
-         Guard guard(Table());
+         TableGuard const guard;
          if (stopped) return;
          UpdateCmdObject();
       }
@@ -157,20 +197,24 @@ void ProcessSignals() {
 
 bool ReaperMgr::InitializeReaper() {
    Ref<Thread> thread;
-   Guard guard(Table());
+   std::lock_guard const guard(startAndStop);
    if (startedIn == 0 && !stopped) {
       ThreadPool* const pool = GetThreadPool();
       sem_init(&childEnded, 0, 1);
       SetSigHandler(GotSIGCHLD);
-      pool->CreateDedicatedThread(ProcessSignals, thread);
+      Table();  // not to be made by a signal handler
       startedIn = getpid();
+      Finally giveUp([] { startedIn = 0; });
+      pool->CreateDedicatedThread(ProcessSignals, thread);
+      giveUp.Dismiss();
    }
    return !stopped;
 }
 
 void ReaperMgr::ShutdownSigHandler() {
+   std::lock_guard const alone(startAndStop);
    {
-      Guard guard(Table());
+      TableGuard const guard;
       if (stopped) return;
       if (Initialized()) UpdateCmdObject();  // who has ended by now is not lost
       stopped = true;
@@ -201,47 +245,58 @@ bool ReaperMgr::IsLinuxThreads() {
 
 void ReaperMgr::SetMapEntry(SysCommandPosix* command) {
    pid_t const child = command->GetPid();
-   Guard guard(Table());
+   ChildTable::Commands entry = {{child, command}}, spent;
+   TableGuard const guard;
+   spent.swap(Table().spent);
    // A status on file is this child's own, or that of an earlier process with the same id.
    auto const orphan = Table().TakeOrphan(child);
    if (!IsOurChild(child)) return command->SetStatus(orphan.value_or(kUnknownStatus));
-   Table().commands[child] = command;
+   Table().TakeCommand(child);
+   Table().commands.splice(Table().commands.end(), entry);
    WatchRunningCommand(child);  // the signal that it has stopped may have come before
 }
 
 void ReaperMgr::RemoveMapEntry(SysCommandPosix* command) {
-   Guard guard(Table());
-   if (Table().Has(command, command->GetPid())) Table().commands.erase(command->GetPid());
+   TableGuard const guard;
+   if (Table().Find(command->GetPid()) == command) Table().TakeCommand(command->GetPid());
 }
 
+// A SIGCHLD can get lost, to a handler of the host program's for instance: so the caller looks at
+// the children itself, now and then and before it gives up.
 bool ReaperMgr::AwaitStatus(SysCommandPosix const* command, pid_t child, int64_t microseconds) {
-   int64_t const start = GetMonotonicTime();
-   Guard guard(Table());
-   while (Table().Has(command, child)) {
-      int64_t const left = microseconds - (GetMonotonicTime() - start);
-      if (stopped || (microseconds >= 0 && left <= 0)) return false;
-      if (microseconds < 0)
-         Table().Wait();
-      else
-         Table().TimedWait(left);
+   constexpr int64_t kLookAfter = 500'000;
+   int64_t const deadline = DeadlineAfter(microseconds);
+   for (int64_t nextLook = std::min(deadline, DeadlineAfter(kLookAfter));;) {
+      int64_t const now = GetMonotonicTime();
+      uint32_t seen;
+      {
+         TableGuard const guard;
+         if (now >= nextLook) {
+            if (!stopped && Initialized()) UpdateCmdObject();
+            nextLook = std::min(deadline, now + kLookAfter);
+         }
+         if (Table().Find(child) != command) return true;
+         if (stopped || now >= deadline) return false;
+         seen = Table().changes;
+      }
+      Table().AwaitChange(seen, nextLook - now);
    }
-   return true;
 }
 
 int ReaperMgr::KillChild(SysCommandPosix const* command) {
    // Under the lock the id is still the child's.
-   Guard guard(Table());
-   if (!Table().Has(command, command->GetPid())) return ESRCH;
+   TableGuard const guard;
+   if (Table().Find(command->GetPid()) != command) return ESRCH;
    return killpg(command->GetPid(), SIGTERM) == 0 ? 0 : errno;
 }
 
 pid_t ReaperMgr::WaitForChild(pid_t child, int* status, int options) {
    // Takes the status, whether it is collected already or not. 0: not yet.
    auto take = [&]() -> pid_t {
-      Guard guard(Table());
+      TableGuard const guard;
       if (!stopped) {
          UpdateCmdObject();
-         if (Table().commands.contains(child)) return 0;
+         if (Table().Find(child)) return 0;
       }
       pid_t const result = wait4(child, status, options | WNOHANG, nullptr);
       // If there is such a child, a status on file is that of an earlier one.

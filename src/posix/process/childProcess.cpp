@@ -8,23 +8,11 @@
 #include <tavrik/lib/hostInfo.h>
 #include <tavrik/lib/id.h>
 
+#include "posix/process/blockedSignals.h"
+
 namespace Tavrik::System {
 
 namespace {
-
-// No handler of this process's may run in the child.
-class BlockedSignals {
-public:
-   BlockedSignals() {
-      sigset_t all;
-      sigfillset(&all);
-      pthread_sigmask(SIG_SETMASK, &all, &_previous);
-   }
-   ~BlockedSignals() { pthread_sigmask(SIG_SETMASK, &_previous, nullptr); }
-
-private:
-   sigset_t _previous;
-};
 
 bool UseDescriptors(std::array<int, 3> const& descriptors) {
    for (int i = 0; i < 3; ++i) {
@@ -59,7 +47,7 @@ bool BecomeEffectiveUser() {
 }
 
 pid_t StartChild(ChildProgram const& program) {
-   BlockedSignals blocked;
+   BlockedSignals blocked;  // no handler of this process's may run in the child
    pid_t const child = fork();
    if (child == 0) RunProgram(program);
    // Here too: a signal to the group must find it, whoever runs first.

@@ -109,6 +109,37 @@ TEST_F(NativeWaitpid, OthersMayCollectACommandsChild) {
    }
 }
 
+TEST_F(NativeWaitpid, ALostSignalDelaysNoCommandForEver) {
+   ScopedPool pool;
+   Ref<SysCommand> command = MakeShell("read line; exit 3");
+   ASSERT_TRUE(command->Invoke(false));
+   signal(SIGCHLD, SIG_DFL);
+   std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the reaper's first look
+   command->CloseStream(SysCommand::SC_STDIN);
+   EXPECT_EQ(WaitForStatus(*command), "exit code 3");
+}
+
+TEST_F(NativeWaitpid, MayBeCalledByASignalHandler) {
+   ScopedPool pool;
+   ASSERT_TRUE(ReaperMgr::InitializeReaper());
+   static auto* const wait = FromLibrary(&waitpid, "waitpid");
+   static pid_t const child = StartPausing();
+   static std::atomic<int> handled = 0;
+   signal(SIGUSR1, [](int) {
+      int const error = errno;
+      wait(child, nullptr, WNOHANG);
+      errno = error;
+      ++handled;
+   });
+   std::thread sender([target = pthread_self()] {
+      for (; handled < 200; usleep(50)) pthread_kill(target, SIGUSR1);
+   });
+   while (handled < 200) wait(child, nullptr, WNOHANG);
+   sender.join();
+   kill(child, SIGKILL);
+   EXPECT_EQ(Wait(child), "killed 9");
+}
+
 // The kernel uses ids again. What became of the earlier process must not end a wait for this one.
 TEST_F(NativeWaitpid, KnowsAChildFromAnEarlierOneWithTheSameId) {
    ScopedPool pool;
