@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "posix/descriptor.h"
+
 namespace Tavrik::System {
 
 // The unwinder itself, not the C library's backtrace(): that one loads a library and allocates on
@@ -21,12 +23,20 @@ BacktracePosix::BacktracePosix() {
    _Unwind_Backtrace(take, this);
 }
 
+int BacktracePosix::PrintFrame(int index, char (&line)[64]) const {
+   return std::snprintf(line, sizeof line, "[%02d] eip %#08" PRIxPTR "  \n", index,
+                        reinterpret_cast<uintptr_t>(_frames[index]));
+}
+
 std::string BacktracePosix::GetFrameString(int index) const {
    if (index < 0 || index >= _count) return "Stack request out of bounds";
    char line[64];
-   std::snprintf(line, sizeof line, "[%02d] eip %#08" PRIxPTR "  \n", index,
-                 reinterpret_cast<uintptr_t>(_frames[index]));
-   return line;
+   return std::string(line, PrintFrame(index, line));
+}
+
+void BacktracePosix::WriteTo(int descriptor) const {
+   char line[64];
+   for (int i = 0; i < _count; ++i) WriteAll(descriptor, line, PrintFrame(i, line));
 }
 
 std::string BacktracePosix::ToString() {

@@ -12,9 +12,14 @@ public:
    int GetNumStackFrames() const override { return _count; }
    std::string GetFrameString(int index) const override;
    std::string ToString() override;
+   // The same text, without allocating.
+   void WriteTo(int descriptor) const;
 
 private:
    static constexpr int kMaxFrames = 200;
+
+   // Returns the length.
+   int PrintFrame(int index, char (&line)[64]) const;
 
    void* _frames[kMaxFrames];
    int _count = 0;

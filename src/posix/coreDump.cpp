@@ -13,17 +13,15 @@
 #include <tavrik/system/systemFactory.h>
 
 #include "main/lib/installedApp.h"
+#include "main/logger/loggerOutput.h"
+#include "posix/abortSignal.h"
 
 namespace Tavrik::System {
 
 // Dies of SIGABRT with the memory that the process had at the fork. The other threads are not here:
 // their locks stay locked, and a handler of the host program's could wait for one.
 [[noreturn]] static void DieWithCoreImage() {
-   std::signal(SIGABRT, SIG_DFL);
-   sigset_t abort;
-   sigemptyset(&abort);
-   sigaddset(&abort, SIGABRT);
-   pthread_sigmask(SIG_UNBLOCK, &abort, nullptr);
+   MakeAbortFatal();
    kill(getpid(), SIGABRT);
    _exit(-1);
 }
@@ -37,7 +35,8 @@ static void LogBacktrace(Service::Logger* logger) {
 
 void GenerateCoreDump() {
    Service::App* const app = Service::InstalledApp();
-   Ref<Service::Logger> logger(app ? app->GetAppLogger() : nullptr);
+   bool const mayLog = app && !Service::LoggerOutput::IsInsideWriter();
+   Ref<Service::Logger> logger(mayLog ? app->GetAppLogger() : nullptr);
 
    // Not the C library's fork: its handlers take locks that a panicking thread may hold.
    pid_t const child = syscall(SYS_fork);

@@ -6,6 +6,12 @@ namespace Tavrik::Service {
 
 using System::Guard;
 
+static thread_local constinit int sWriterCalls = 0;
+
+bool LoggerOutput::IsInsideWriter() {
+   return sWriterCalls > 0;
+}
+
 void LoggerOutput::Write(Logger::LogLevel level, std::string_view lines) {
    Guard guard(_mutex);
    ForEachWriter(
@@ -28,11 +34,13 @@ void LoggerOutput::ForEachWriter(F const& call) {
    // A writer may close the logger that called it, and the list is then empty.
    for (size_t i = 0; i < _writers.size(); ++i) {
       Ref<LogWriter> const writer = _writers[i];
+      ++sWriterCalls;
       try {
          call(*writer);
       } catch (...) {
          // The other writers still have their turn.
       }
+      --sWriterCalls;
    }
 }
 

@@ -23,6 +23,9 @@ public:
    // Closes the writers and lets them go. Later lines reach nobody.
    void Close();
 
+   // Whether the calling thread is in a call of a log writer, of whatever family.
+   static bool IsInsideWriter();
+
    TraceHistory& GetTraceHistory() const { return *_traceHistory; }
 
 private:

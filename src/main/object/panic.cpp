@@ -12,9 +12,11 @@
 #include <tavrik/service/logger.h>
 #include <tavrik/system/backtrace.h>
 #include <tavrik/system/coreDump.h>
-#include <tavrik/system/systemFactory.h>
 
 #include "main/logger/defaultLogger.h"
+#include "main/logger/loggerOutput.h"
+#include "posix/abortSignal.h"
+#include "posix/backtracePosix.h"
 
 namespace Tavrik {
 
@@ -29,54 +31,41 @@ static void TellStandardError(char const* title, char const* text) {
    if (writev(STDERR_FILENO, pieces, 3) < 0) return;  // nobody is left to be told
 }
 
-// Ends the process by SIGABRT when the panic itself gets stuck.
-class AbortTimer {
-public:
-   AbortTimer() {
-      sigevent abort = {};
-      abort.sigev_notify = SIGEV_SIGNAL;
-      abort.sigev_signo = SIGABRT;
-      _exists = timer_create(CLOCK_MONOTONIC, &abort, &_timer) == 0;
-   }
+// Ends the process when the panic itself gets stuck. A large core image is not cut short by that:
+// another process writes it.
+static void AbortSoon() {
+   System::MakeAbortFatal();
+   sigevent abort = {};
+   abort.sigev_notify = SIGEV_SIGNAL;
+   abort.sigev_signo = SIGABRT;
+   itimerspec const limit = {.it_interval = {}, .it_value = {.tv_sec = 4, .tv_nsec = 0}};
+   timer_t timer;
+   if (timer_create(CLOCK_MONOTONIC, &abort, &timer) == 0) timer_settime(timer, 0, &limit, nullptr);
+}
 
-   void Set(int seconds) {
-      itimerspec const limit = {.it_interval = {}, .it_value = {.tv_sec = seconds, .tv_nsec = 0}};
-      if (_exists) timer_settime(_timer, 0, &limit, nullptr);
-   }
-
-private:
-   timer_t _timer;
-   bool _exists;
-};
-
-static void LogPanic(char const* message, Throwable const* error) {
-   Ref<System::Backtrace> backtrace;
-   System::GetSystemFactory()->CreateBacktrace(backtrace);
-   std::string const frames = backtrace->ToString();
-   try {
-      if (error) error->Dump();
-      Ref<Service::Logger> logger = Service::HoldDefaultLogger();
-      if (logger) {
-         std::string const text = std::string("\n\nPanic: ") + message + "\nBacktrace:\n" + frames;
-         TAVRIK_LOG(logger, error, text.c_str());
-         return;
-      }
-   } catch (...) {
-   }
-   TellStandardError("Backtrace:\n", frames.c_str());
+static void LogPanic(char const* message, Throwable const* error,
+                     System::Backtrace& backtrace) try {
+   if (error) error->Dump();
+   std::string const text =
+      std::string("\n\nPanic: ") + message + "\nBacktrace:\n" + backtrace.ToString();
+   TAVRIK_LOG(Service::HoldDefaultLogger(), error, text.c_str());
+} catch (...) {
+   // The core image is still worth having.
 }
 
 // Standard error comes first: it works even when the log, its writer or its locks are what failed.
 [[noreturn]] static void Panic(char const* message, Throwable const* error) noexcept {
    static thread_local bool panicking = false;
-   AbortTimer timer;
-   timer.Set(30);
+   AbortSoon();
    std::signal(SIGPIPE, SIG_IGN);
    TellStandardError("Panic: ", error ? error->what() : message);
+   System::BacktracePosix backtrace;
+   TellStandardError("Backtrace:", "");
+   backtrace.WriteTo(STDERR_FILENO);
    if (!std::exchange(panicking, true)) {
+      // The writer may hold a lock of its own.
+      if (!Service::LoggerOutput::IsInsideWriter()) LogPanic(message, error, backtrace);
       try {
-         LogPanic(message, error);
-         timer.Set(600);  // a large image takes its time
          System::GenerateCoreDump();
       } catch (...) {
       }

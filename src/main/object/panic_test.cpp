@@ -69,10 +69,14 @@ TEST(PanicDeathTest, EndsReadablyInEveryState) {
                  "Backtrace:\n\\[00] eip 0x.*error 'App'] Backtrace: \n\\[00] eip 0x"},
            State{"inside a log writer",
                  [] {
-                    LogTo([](std::string const&) { Fail(); });
+                    LogTo([](std::string const&) {
+                       static int calls = 0;
+                       if (++calls > 1) _exit(1);  // it would wait for its own lock
+                       Fail();
+                    });
                     TAVRIK_LOG(Service::GetDefaultLogger(), info, "text");
                  },
-                 "^Panic: Assert Failed: .*Panic: Assert Failed: "},
+                 "^Panic: Assert Failed: .*\nBacktrace:\n\\[00] eip 0x"},
            State{"on two threads at once",
                  [] {
                     std::thread other(Fail);
@@ -114,12 +118,17 @@ TEST(PanicDeathTest, BrokenStandardErrorDoesNotChangeTheEnd) {
 }
 
 TEST(SoakPanicDeathTest, StuckLogDoesNotKeepTheProcess) {
+   auto const start = std::chrono::steady_clock::now();
    EXPECT_EXIT(
       {
          LogTo([](std::string const&) { pause(); });
+         sigset_t all;
+         sigfillset(&all);
+         sigprocmask(SIG_BLOCK, &all, nullptr);
          Fail();
       },
-      testing::KilledBySignal(SIGABRT), "^Panic: ");
+      testing::KilledBySignal(SIGABRT), "^Panic: .*\nBacktrace:\n\\[00] eip 0x");
+   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 TEST(PanicDeathTest, TextsNameTheKindAndTheBug) {
