@@ -58,8 +58,8 @@ BufferedWriters& BufferedWriters::OfThisThread() {
    if (!sOfThisThread) {
       static System::PerThread<BufferedWriters> const slot;
       auto writers = MakeRef<BufferedWriters>();
+      sOfThisThread = writers.Get();  // first: setting a slot may log
       slot.Set(writers.Get());
-      sOfThisThread = writers.Get();
    }
    return *sOfThisThread;
 }

@@ -123,6 +123,17 @@ TEST(Scoreboard, CountsTheLiveObjectsOfAClass) {
    EXPECT_THAT(stats.text, HasSubstr("Class=Tavrik::(anonymous namespace)::Counted{Count:2 }"));
 }
 
+// A name lies in its class's library, which may be unloaded.
+TEST(Scoreboard, KeepsItsOwnCopyOfAName) {
+   ScoreboardHash2D scoreboard;
+   char name[] = "6Plugin";
+   scoreboard.Increment(name);
+   name[0] = '\0';
+   std::string text;
+   scoreboard.Serialize(text);
+   EXPECT_THAT(text, HasSubstr("=> Plugin - 1\n"));
+}
+
 TEST(Scoreboard, ClassesOfAFullBucketAreCountedTogether) {
    ScoreboardHash2D scoreboard;
    static char const names[100000] = {};

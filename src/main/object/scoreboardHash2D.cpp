@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <new>
 
@@ -23,6 +24,8 @@ ScoreboardHash2D::ScoreboardHash2D()
 }
 
 ScoreboardHash2D::~ScoreboardHash2D() {
+   for (auto& bucket : _slots)
+      for (Slot& slot : bucket) std::free(slot.name);
    std::free(_columns);
 }
 
@@ -49,6 +52,7 @@ int ScoreboardHash2D::RowOf(char const* key) {
    int const mine = _claimed[bucket].fetch_add(1, std::memory_order_relaxed);
    if (mine >= kSlots) return kOthers;
    slots[mine].row = ++_lastRow;
+   slots[mine].name = strdup(key);
    slots[mine].key.store(key, std::memory_order_release);
    return slots[mine].row;
 }
@@ -81,8 +85,8 @@ void ScoreboardHash2D::ForEachClass(F const& visit) const {
    for (int bucket = 0; bucket < kBuckets; ++bucket) {
       for (int slot = 0; slot < kSlots; ++slot) {
          Slot const& entry = _slots[bucket][slot];
-         if (char const* key = entry.key.load(std::memory_order_acquire))
-            visit(bucket, slot, key, Count(entry.row));
+         if (entry.key.load(std::memory_order_acquire))
+            visit(bucket, slot, entry.name ? entry.name : "", Count(entry.row));
       }
    }
 }

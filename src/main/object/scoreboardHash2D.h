@@ -36,14 +36,15 @@ private:
    static constexpr int kColumns = 16;
 
    struct Slot {
-      std::atomic<char const*> key;  // written once, after the row
+      std::atomic<char const*> key;  // written once, after the others; only compared
       int row;
+      char* name;  // a copy of the key's text, whose library may be unloaded
    };
    using Column = int[kRows];
 
    int RowOf(char const* key);
    int Count(int row) const;
-   // Calls visit(bucket, slot, key, count) for every class.
+   // Calls visit(bucket, slot, name, count) for every class.
    template <class F>
    void ForEachClass(F const& visit) const;
 

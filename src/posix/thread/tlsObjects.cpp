@@ -39,6 +39,7 @@ TlsKey TlsKeyTable::Reserve() {
    }
    TlsKey key = Private::BuildKey(index, _version);
    _keys[index] = key;
+   _versions[index] = Private::VersionOf(key);
    return key;
 }
 
@@ -48,6 +49,7 @@ void TlsKeyTable::Release(TlsKey key) {
    TAVRIK_ASSERT_TEXT(index < _keys.size() && key == static_cast<TlsKey>(_keys[index]),
                       "key == (TlsKey)_keys[index]");
    _keys[index] = std::exchange(_firstFreeIndex, index);
+   _versions[index] = 0;
 }
 
 TlsKey ReserveTlsKey() {
@@ -67,14 +69,14 @@ static void LogLeakedObject(TlsKey key, unsigned foundVersion, Object* found) {
 }
 
 void TlsObjects::Set(TlsKey key, Object* object) {
+   // The old object goes last: its destructor and the logger may store more and move the slots.
+   Ref<Object> released(object);
+   if (!_table->IsReserved(key)) return;
    unsigned index = Private::IndexOf(key);
    if (index >= _slots.size()) {
       if (!object) return;
       _slots.resize(index + 1);
    }
-
-   // The old object goes last: its destructor and the logger may store more and move the slots.
-   Ref<Object> released(object);
    _slots[index].object.Swap(released);
    unsigned version = std::exchange(_slots[index].version, object ? Private::VersionOf(key) : 0);
    if (version && version != Private::VersionOf(key)) LogLeakedObject(key, version, released.Get());

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <vector>
 
 #include <tavrik/object.h>
@@ -26,12 +28,19 @@ public:
 
    TlsKey Reserve();
    void Release(TlsKey key);
+   // Takes no lock.
+   bool IsReserved(TlsKey key) const {
+      unsigned const version = TlsKeyTablePrivate::VersionOf(key);
+      return version &&
+             _versions[TlsKeyTablePrivate::IndexOf(key)].load(std::memory_order_relaxed) == version;
+   }
 
 private:
    NativeMutex _mutex;
    unsigned _version = 0;
    unsigned _firstFreeIndex = TlsKeyTablePrivate::INVALID_INDEX;
    std::vector<unsigned> _keys;  // the key in use at an index, or the next free index
+   std::atomic<uint16_t> _versions[TlsKeyTablePrivate::INVALID_INDEX + 1];  // of the keys in use
 };
 
 // The slots of one thread, used by that thread only. Destructors of stored objects may use them.
@@ -41,7 +50,7 @@ public:
 
    Object* Get(TlsKey key) {
       unsigned index = TlsKeyTablePrivate::IndexOf(key);
-      if (index >= _slots.size()) return nullptr;
+      if (index >= _slots.size() || !_table->IsReserved(key)) return nullptr;
       Slot const& slot = _slots[index];
       if (slot.version && slot.version != TlsKeyTablePrivate::VersionOf(key)) Set(key, nullptr);
       return _slots[index].object.Get();
@@ -56,6 +65,7 @@ private:
       unsigned version = 0;  // that of the object's key; 0 without an object
    };
 
+   TlsKeyTable const* const _table = TlsKeyTable::GetInstance();
    std::vector<Slot> _slots;
 };
 

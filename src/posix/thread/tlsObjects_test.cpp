@@ -6,6 +6,8 @@
 
 #include <tavrik/system/thread.h>
 
+#include "main/logger/capturedLog.h"
+
 namespace Tavrik::System {
 
 namespace {
@@ -52,8 +54,27 @@ TEST(TlsObjects, ASlotOfAReleasedKeyReadsAsEmpty) {
    ASSERT_NE(objects.Get(old), nullptr);
 
    ReleaseTlsKey(old);
-   EXPECT_EQ(objects.Get(ReserveTlsKey()), nullptr);
+   EXPECT_EQ(objects.Get(old), nullptr);
+   TlsKey next = ReserveTlsKey();
+   EXPECT_EQ(objects.Get(next), nullptr);
    EXPECT_TRUE(released);
+
+   objects.Set(next, new Dying([] {}));
+   EXPECT_EQ(objects.Get(old), nullptr);
+   objects.Set(old, nullptr);
+   EXPECT_NE(objects.Get(next), nullptr) << "the old key must not touch the new owner's object";
+}
+
+// The logger's own slot gets the index, and what it finds there is logged.
+TEST(TlsObjects, TheFirstLogLineMayFindALeakedObject) {
+   Service::CapturedLog log;
+   Service::SetDefaultLogger(log.logger.Get());
+   TlsKey key = ReserveTlsKey();
+   GetThisThread()->SetTls(key, new Dying([] {}));
+   ReleaseTlsKey(key);
+   TAVRIK_LOG(log.logger, info, "first");
+   EXPECT_NE(log.Lines().find("first"), std::string::npos);
+   Service::SetDefaultLogger(nullptr);
 }
 
 // A destructor may store further objects, which moves the slots under its feet.
