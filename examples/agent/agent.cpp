@@ -1,6 +1,8 @@
 // A management agent: it serves HTTP, its plug-ins work beside that, and SIGINT or SIGTERM stops
 // it.
 
+#include <malloc.h>
+
 #include <csignal>
 #include <iostream>
 #include <thread>
@@ -12,6 +14,12 @@
 using namespace Tavrik;
 
 int main(int argc, char** argv) {
+   // By itself malloc learns from the largest block so far how much it may keep, for each thread:
+   // after a few large requests that makes hundreds of megabytes, for good. The price is that every
+   // block above a megabyte comes fresh from the system.
+   mallopt(M_MMAP_THRESHOLD, 1 << 20);
+   mallopt(M_TRIM_THRESHOLD, 2 << 20);
+
    // Blocked before any thread starts, so that all threads inherit it. Stopping takes locks, which
    // a signal handler must not do: a thread waits for the signals instead.
    sigset_t stopSignals;

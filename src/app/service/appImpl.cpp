@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <tavrik/exception.h>
+#include <tavrik/finally.h>
 #include <tavrik/impersonate/impersonateManager.h>
 #include <tavrik/system/clock.h>
 
@@ -18,6 +19,12 @@ using System::OutstandingWork;
 
 static constexpr int64_t kSecond = 1'000'000;
 static constexpr int64_t kLookAgain = kSecond / 100;
+
+// The application whose Exit has left no work behind; it is cleaned up when the process ends.
+static AppImpl* sExited = nullptr;
+static Finally const sCleanUp([] {
+   if (sExited) sExited->ReleaseObjects();
+});
 
 void AppImpl::RegisterObject(std::string const& name, Object* object) {
    Guard guard(*this);
@@ -41,14 +48,19 @@ bool AppImpl::LookupObject(std::string const& name, Ref<Object>& object) {
    return true;
 }
 
+ChannelManager& AppImpl::GetChannels() {
+   if (!_channelManager) throw InvalidStateException();
+   return *_channelManager;
+}
+
 void AppImpl::CreateChannelReader(std::string const& name,
                                   Functor<void, ChannelReader*, Object*> const& callback, bool tree,
                                   Ref<ChannelReader>& reader) {
-   _channelManager->CreateChannelReader(name, callback, tree, reader);
+   GetChannels().CreateChannelReader(name, callback, tree, reader);
 }
 
 void AppImpl::CreateChannelWriter(std::string const& name, Ref<ChannelWriter>& writer) {
-   _channelManager->CreateChannelWriter(name, writer);
+   GetChannels().CreateChannelWriter(name, writer);
 }
 
 std::string AppImpl::ToString() {
@@ -167,6 +179,14 @@ void AppImpl::ReleaseParts() {
    _threadPool->DelistThisThread();
    SetThreadPool(nullptr);
    if (std::exchange(_impersonationStarted, false)) Impersonate::Shutdown();
+   sExited = this;
+}
+
+// The application itself stays: destructors and dedicated threads may still ask for it.
+void AppImpl::ReleaseObjects() {
+   RefMap<std::string, Object> objects;
+   Guard guard(*this);
+   objects.swap(_objects);
 }
 
 }

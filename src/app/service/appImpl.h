@@ -31,6 +31,9 @@ public:
    // is `required`.
    void LoadPlugins(bool required);
 
+   // Empties the registry of objects.
+   void ReleaseObjects();
+
    // The setting, or `value` when there is none.
    template <class T>
    T Read(std::string const& path, T value) {
@@ -63,6 +66,7 @@ public:
 private:
    void CommonInit(std::string const& logDir, std::string const& logName, Logger* logger,
                    AppInfo* info);
+   ChannelManager& GetChannels();
    void TrackReferences();
    void EnterWorkingDirectory();
 

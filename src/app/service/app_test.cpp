@@ -1,7 +1,5 @@
 #include <tavrik/service/app.h>
 
-#include <malloc.h>
-
 #include <filesystem>
 #include <future>
 #include <thread>
@@ -65,20 +63,6 @@ TEST(App, MalformedSettingsComeAfterLoggingAndThePool) {
    EXPECT_TRUE(std::filesystem::exists(directory / "log/agent.log"));
 }
 
-// An agent must not keep the memory of its busiest minute for years.
-TEST(App, ReturnsTheMemoryOfLargeRequests) {
-   InitApp();
-   {
-      std::vector<std::jthread> threads;
-      for (int i = 0; i < 8; ++i) {
-         threads.emplace_back([] {
-            for (size_t size : {10, 10, 15, 15}) std::vector<char> const request(size << 20);
-         });
-      }
-   }
-   EXPECT_LT(mallinfo2().fordblks, 50u << 20);
-}
-
 // A running item reaches the application through plain pointers.
 TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
    TestConfig settings(Settings{{"app/shutdownWaitTimeInSecs", "0"}});
@@ -112,6 +96,7 @@ TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
    settings.view->Set("app/shutdownWaitTimeInSecs", -1);
    app->Exit();
    EXPECT_EQ(app->GetConfig(), nullptr);
+   EXPECT_THROW(app->CreateChannelWriter("/late", writer), InvalidStateException);
 }
 
 std::string GetTestPlugin() {
@@ -174,6 +159,22 @@ TEST(AppPlugins, WithoutAnEntryAreNamedInTheLog) {
 struct RegistersInItsPlace : ObjectImpl {
    ~RegistersInItsPlace() override { GetApp()->RegisterObject("one", nullptr); }
 };
+
+TEST(AppObjectsDeathTest, GoWithTheProcessAfterAnExit) {
+   struct Noisy : ObjectImpl {
+      ~Noisy() override { std::fputs("destroyed", stderr); }
+   };
+   EXPECT_EXIT(
+      {
+         InitApp();
+         GetApp()->RegisterObject("one", new Noisy);
+         GetApp()->Stop();
+         GetApp()->Exit();
+         std::fputs("exited, ", stderr);
+         std::exit(0);
+      },
+      testing::ExitedWithCode(0), "exited, destroyed");
+}
 
 TEST(AppObjects, MayUseTheApplicationWhenTheyGo) {
    InitApp();

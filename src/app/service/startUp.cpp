@@ -1,4 +1,3 @@
-#include <malloc.h>
 
 #include <tavrik/assert.h>
 #include <tavrik/atomic.h>
@@ -113,17 +112,8 @@ void AppImpl::Init(Ref<Config> const& config, Logger* logger, AppInfo* info) {
    CommonInit("", "", logger, info);
 }
 
-// By itself malloc learns from the largest block so far how much it may keep, for each thread:
-// after a few large requests that makes hundreds of megabytes, for good.
-static void ReturnFreeMemory() {
-   constexpr int kMegabyte = 1 << 20;
-   mallopt(M_MMAP_THRESHOLD, kMegabyte);
-   mallopt(M_TRIM_THRESHOLD, 2 * kMegabyte);
-}
-
 void AppImpl::CommonInit(std::string const& logDir, std::string const& logName, Logger* logger,
                          AppInfo* info) {
-   ReturnFreeMemory();
    _config->GetMainView(_mainView);
    if (info) SetAppInfo(info);
    _channelManager = MakeRef<ChannelManager>();
