@@ -101,6 +101,7 @@ TEST_F(QueryTest, RegularExpressions) {
    EXPECT_THAT(Run(ByRegex("bytes")), IsEmpty());
    EXPECT_THAT(Run(ByRegex("bytes", false)), ElementsAre("/net/Bytes 10"));
    EXPECT_THAT(Run(ByRegex("^/net/[^/]+$")), ElementsAre("/net/Bytes 10"));
+   EXPECT_THAT(Run(ByRegex("[(*]|[^](?[:lower:]/]ytes")), ElementsAre("/net/Bytes 10"));
    EXPECT_THAT(Run(ByRegex(R"((?i)^(?:/\w+){3}(?<!x)$)")), ElementsAre("/net/server/requests 10"));
 }
 
@@ -111,7 +112,10 @@ TEST_F(QueryTest, RefusesHostileExpressions) {
         {"(a", "[[:none:]]", "\\",
          // Each of these made the matcher write outside its memory or run for ever.
          R"((()(]))(b*+\Q\E{2}())*)", R"((?(1)*+\Q\E{2}((\))))", "(?x)((}(a++#\n{1}))*)",
-         "(?>(*ACCEPT))+", "(a?(?1)*b)(?R)", R"(a(?&n)(?<n>b*)*)"}) {
+         "(?>(*ACCEPT))+", "(a?(?1)*b)(?R)", R"(a(?&n)(?<n>b*)*)",
+         // What only looks like brackets hides nothing.
+         R"(\[(*ACCEPT)])", R"(\c[(*ACCEPT)])", R"(\c\(*ACCEPT))", "[[](*ACCEPT)]",
+         "[a](*ACCEPT)]"}) {
       EXPECT_THROW(ByRegex(expression), std::runtime_error) << expression;
    }
    EXPECT_EQ(registry->ToString(), registered);

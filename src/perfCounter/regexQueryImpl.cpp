@@ -26,16 +26,48 @@ bool IsSafeGroup(std::string_view group) {
    return false;
 }
 
+// One that goes on after its letter, and may take a bracket in.
+bool IsLongEscape(std::string_view escape) {
+   return escape.find_first_of("cgkNpP", 1) == 1;
+}
+
+// The length of the bracket expression that the text begins with; 0 when there is any doubt about
+// where Boost sees its end.
+size_t MeasureBrackets(std::string_view text) {
+   size_t const first = text.starts_with("[^") ? 2 : 1;
+   for (size_t i = first; i + 1 < text.size(); ++i) {
+      if (text[i] == '\\') {
+         if (IsLongEscape(text.substr(i)) || text[i + 1] == 'Q' || text[i + 1] == 'E') return 0;
+         ++i;
+      } else if (text[i] == '[') {  // only a class such as [:alpha:]
+         size_t const end = text.find_first_not_of("abcdefghijklmnopqrstuvwxyz", i + 2);
+         if (text[i + 1] != ':' || end == text.npos || end == i + 2 || text.substr(end, 2) != ":]")
+            return 0;
+         i = end + 1;
+      }
+      if (text.substr(i + 1).starts_with(']')) return i + 2;
+   }
+   return 0;
+}
+
 // Boost.Regex writes outside its memory, or never returns, on some expressions with recursion,
 // conditions, backtracking verbs, quotes or comments. No counter name needs them.
 void RefuseUnsafe(std::string_view expression) {
+   bool knowsBrackets = true;
    for (size_t i = 0; i < expression.size(); ++i) {
       std::string_view rest = expression.substr(i);
       if (rest.starts_with("\\Q") || rest.starts_with("\\E"))
          Refuse(boost::regex_constants::error_escape);
       if (rest.starts_with("(*") || (rest.starts_with("(?") && !IsSafeGroup(rest.substr(2))))
          Refuse(boost::regex_constants::error_perl_extension);
-      if (rest.starts_with('\\')) ++i;
+      if (rest.starts_with('\\')) {
+         if (IsLongEscape(rest)) knowsBrackets = false;
+         i += rest.starts_with("\\c") ? 2 : 1;
+      } else if (knowsBrackets && rest.starts_with('[')) {
+         size_t const length = MeasureBrackets(rest);
+         knowsBrackets = length > 0;
+         if (knowsBrackets) i += length - 1;
+      }
    }
 }
 

@@ -24,8 +24,9 @@ void SessionPoolImpl::RegisterSession(Session* session) {
    if (session->IsClosed()) return;
    Session* const known = _sessions.Find(id);
    TAVRIK_ASSERT_TEXT(!known || known == session, "it->second.first == session");
-   _sessions.File(id, session, session->GetExpirationDate());
-   ScheduleReaping();
+   int64_t const expiration = session->GetExpirationDate();
+   _sessions.File(id, session, expiration);
+   if (expiration >= 0) ScheduleReaping();  // which may need the thread's pool
 }
 
 bool SessionPoolImpl::UnregisterSession(std::string const& id) {

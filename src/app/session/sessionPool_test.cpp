@@ -127,6 +127,7 @@ TEST_F(Sessions, OfOneDateEndInTheOrderOfTheirIdsWhateverGoesWrong) {
          EXPECT_THROW(session->SetExpirationDate(date), WrongThreadException);
          ids.push_back(session->GetId());
       }
+      EXPECT_NO_THROW(Make()->SetExpirationDate(System::InfiniteTimeDuration)) << "needs no timer";
    }).join();
    Make()->SetExpirationDate(In(kHour));
    std::sort(ids.begin(), ids.end());

@@ -142,8 +142,9 @@ Bool Util_GetProcessName(pid_t process, char* output, size_t size) {
       return false;
    }
    status[length] = '\0';
-   char name[sizeof status];
-   if (sscanf(status, "Name: %128[^\n]", name) != 1) {
+   char name[sizeof status] = "";
+   bool const isEmpty = std::string_view(status).starts_with("Name:\t\n");
+   if (!isEmpty && sscanf(status, "Name:%*1[\t]%128[^\n]", name) != 1) {
       Log("Util_GetProcessName: Error, could not parse contents of %s\n", path.c_str());
       return false;
    }

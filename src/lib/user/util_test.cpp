@@ -1,5 +1,6 @@
 #include <tavrik/lib/util.h>
 
+#include <pwd.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -113,6 +114,9 @@ TEST(Util, TheProcessNameIsReadAsItWasSet) {
    EXPECT_STREQ(name, "a\n\\1 \\");
    EXPECT_FALSE(Util_GetProcessName(getpid(), name, 6));
    EXPECT_FALSE(Util_GetProcessName(-1, name, sizeof name));
+   prctl(PR_SET_NAME, "");
+   ASSERT_TRUE(Util_GetProcessName(getpid(), name, sizeof name));
+   EXPECT_STREQ(name, "");
 }
 
 TEST(Util, ABacktraceNamesTheCallers) {
@@ -131,17 +135,17 @@ TEST(UtilPath, ExpandsHomesAndVariables) {
    unsetenv("USER");
    std::string tooMany;
    for (int i = 0; i < 101; ++i) tooMany += "$X_1";
-   for (auto const& [text, expanded] : std::map<std::string, std::string>{
-           {"~/a", "/h/a"},
-           {"~", "/h"},
-           {"/a~b", "/a~b"},
-           {"~root/a", "/root/a"},
-           {"~no such user/a$X_1", "~no such user/avalue"},
-           {"$X_1-$X_1.$", "value-value.$"},
-           {"$NOPE/x", "/x"},
-           {"$Pid", std::to_string(getpid())},
-           {"$USER", geteuid() == 0 ? "root" : Take(Util_ExpandString("$USER"))},
-           {tooMany, "(null)"}}) {
+   for (auto const& [text, expanded] :
+        std::map<std::string, std::string>{{"~/a", "/h/a"},
+                                           {"~", "/h"},
+                                           {"/a~b", "/a~b"},
+                                           {"~root/a", "/root/a"},
+                                           {"~no such user/a$X_1", "~no such user/avalue"},
+                                           {"$X_1-$X_1.$", "value-value.$"},
+                                           {"$NOPE/x", "/x"},
+                                           {"$Pid", std::to_string(getpid())},
+                                           {"$USER", getpwuid(getuid())->pw_name},
+                                           {tooMany, "(null)"}}) {
       EXPECT_EQ(Take(Util_ExpandString(text.c_str())), expanded) << text;
    }
    EXPECT_THAT(user.log.Lines(),

@@ -1,8 +1,11 @@
 #include <tavrik/xml/document.h>
 
+#include <strings.h>
+
 #include <tavrik/formatter.h>
 
 #include "main/xml/nodeImpl.h"
+#include "main/xml/parsedEncoding.h"
 
 namespace Tavrik::Xml {
 
@@ -15,7 +18,14 @@ public:
    std::string GetXMLVersion() override { return _version; }
    void SetXMLVersion(std::string const& version) override { _version = version; }
    std::string GetEncoding() override { return _encoding; }
-   void SetEncoding(std::string const& encoding) override { _encoding = encoding; }
+   void SetEncoding(std::string const& encoding) override {
+      _encoding = _declaredEncoding = encoding;
+   }
+   void SetParsedEncoding(std::string const& encoding) {
+      SetEncoding(encoding);
+      if (!encoding.empty() && strcasecmp(encoding.c_str(), "UTF-8") != 0)
+         _declaredEncoding = "UTF-8";
+   }
    std::string GetComment() override { return _comment; }
    void SetComment(std::string const& comment) override { _comment = comment; }
    void WriteDocument(Writer* out) override { WriteDocument(out, false); }
@@ -26,7 +36,8 @@ private:
       if (!_root) return;
       if (!_version.empty()) {
          MessageFormatter::Print(out, "<?xml version=\"%1\"", _version);
-         if (!_encoding.empty()) MessageFormatter::Print(out, " encoding=\"%1\"", _encoding);
+         if (!_encoding.empty())
+            MessageFormatter::Print(out, " encoding=\"%1\"", _declaredEncoding);
          out->Write("?>\n", 3);
       }
       if (!_comment.empty()) MessageFormatter::Print(out, "<!-- %1 -->\n", _comment);
@@ -36,6 +47,7 @@ private:
    Ref<ElementNode> _root;
    std::string _version;
    std::string _encoding;
+   std::string _declaredEncoding;  // when the document is written
    std::string _comment;
 };
 
@@ -43,6 +55,10 @@ private:
 
 void CreateDocument(Ref<Document>& out) {
    out = MakeRef<DocumentImpl>();
+}
+
+void SetParsedEncoding(Document* document, std::string const& encoding) {
+   NarrowToType<DocumentImpl>(document)->SetParsedEncoding(encoding);
 }
 
 void CreateElementNode(std::string const& prefix, std::string const& tag, Ref<ElementNode>& out) {

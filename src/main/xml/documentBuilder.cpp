@@ -2,6 +2,7 @@
 #include <tavrik/xml/parser.h>
 
 #include "main/xml/nodeImpl.h"
+#include "main/xml/parsedEncoding.h"
 
 namespace Tavrik::Xml {
 
@@ -19,7 +20,7 @@ public:
 
    void OnXMLDeclaration(std::string const& version, std::string const& encoding) override {
       _document->SetXMLVersion(version);
-      _document->SetEncoding(encoding);
+      SetParsedEncoding(_document, encoding);
    }
 
    void OnStartElement(std::string const& name, int line, int column,

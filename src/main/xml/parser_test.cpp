@@ -72,6 +72,11 @@ TEST_F(XmlParser, BuildsTheTreeThatTheTextShows) {
       Outline(document->GetRoot()),
       "p|r@3,0 a=<1 xmlns:p=u(T'\n ' b@4,1(T'fish &\nchips !') !'c' C(T'<d>\n') T'\xc3\xa9')");
    EXPECT_EQ(Parse("<r/>")->GetXMLVersion(), "");
+
+   Ref<StringWriter> written;
+   CreateStringWriter(written);
+   document->WriteDocument(written.Get());
+   EXPECT_THAT(Outline(Parse(written->ToString())->GetRoot()), testing::EndsWith("T'\xc3\xa9')"));
 }
 
 TEST_F(XmlParser, SaysWhatIsWrongAndWhereAndGoesOn) {
