@@ -1,5 +1,5 @@
-// A management agent: it serves HTTP, its plug-ins work beside that, and SIGINT or SIGTERM stops
-// it.
+// A management agent: it serves HTTP and HTTPS, its plug-ins work beside that, and SIGINT or
+// SIGTERM stops it.
 
 #include <malloc.h>
 
@@ -28,10 +28,10 @@ int main(int argc, char** argv) {
    sigaddset(&stopSignals, SIGTERM);
    pthread_sigmask(SIG_BLOCK, &stopSignals, nullptr);
 
-   Ref<Http::HttpSvc> service;
+   RefVector<Http::HttpSvc> services;
    try {
       Service::InitApp(argc, argv, MakeRef<Service::AppInfo>("agent", "1.0.0", 1));
-      ServeRoutes(service);
+      services = ServeRoutes();
    } catch (std::exception const& error) {
       if (argc == 2) std::cerr << argv[1] << ": ";
       std::cerr << error.what() << '\n';
@@ -42,13 +42,14 @@ int main(int argc, char** argv) {
       int signal = 0;
       sigwait(&stopSignals, &signal);
       TAVRIK_LOG(Service::GetDefaultLogger(), info, "Stopping on signal %1", signal);
-      service->Stop();  // new clients are refused; answers under way go on until Exit returns
+      // New clients are refused; answers under way go on until Exit returns.
+      for (auto const& service : services) service->Stop();
       app->Stop();
    }).detach();
 
    TAVRIK_LOG(app->GetAppLogger(), info, "Running; Ctrl-C stops the agent");
    app->Run();
-   service->Stop();  // a plug-in may have stopped the application
+   for (auto const& service : services) service->Stop();  // a plug-in may have stopped the agent
    app->Exit();
    return app->GetExitStatus();
 }

@@ -15,6 +15,8 @@
 #include <tavrik/system/tcpSocket.h>
 #include <tavrik/system/threadPool.h>
 
+#include "https.h"
+
 using namespace Tavrik;
 using namespace Tavrik::Http;
 
@@ -120,31 +122,50 @@ private:
    };
 };
 
-}
-
-void ServeRoutes(Ref<HttpSvc>& service) {
-   int port = 8080;
-   std::string documentRoot;
-   Ref<Service::Config::View> settings;
-   Service::GetApp()->GetConfig()->GetView("agent", settings);
-   settings->Get("port", &port);
-   bool const hasDocuments = settings->Get("documentRoot", &documentRoot);
-
+// Returns the address as "127.0.0.1:8080".
+std::string Listen(int port, Ref<System::ServerSocket>& out) {
    Ref<System::TCPServerSocket> socket;
    System::GetSystemFactory()->CreateTCPServerSocket(socket);
    socket->BindAndListen("127.0.0.1", port);
    Ref<System::TCPBindingInfo> address;
    socket->GetTCPBindingInfo(address);
+   out = socket;
+   return address->GetAddress() + ':' + std::to_string(address->GetPort());
+}
 
-   CreateHttpSvc(socket.Get(), nullptr, service);
+Ref<HttpSvc> MakeService(System::ServerSocket* socket, Service::Config::View& settings) {
+   Ref<HttpSvc> service;
+   CreateHttpSvc(socket, nullptr, service);
    service->AddRequestHandler("/hello", MakeRef<Hello>().Get());
    service->AddRequestHandler("/echo", MakeRef<Echo>().Get());
    service->AddRequestHandler("/slow", MakeRef<Slow>().Get());
-   if (hasDocuments) {
+   if (std::string documentRoot; settings.Get("documentRoot", &documentRoot)) {
       Ref<RequestHandler> documents;
       CreateHTTPDocRequestHandler({{"/docs", documentRoot}}, {}, documents);
       service->AddRequestHandler("/docs", documents.Get());
    }
-   service->Start();
-   std::cout << "http://" << address->GetAddress() << ':' << address->GetPort() << std::endl;
+   return service;
+}
+
+}
+
+RefVector<HttpSvc> ServeRoutes() {
+   Ref<Service::Config::View> settings;
+   Service::GetApp()->GetConfig()->GetView("agent", settings);
+   int port = 8080;
+   settings->Get("port", &port);
+
+   Ref<System::ServerSocket> socket;
+   std::string addresses = "http://" + Listen(port, socket) + '\n';
+   RefVector<HttpSvc> services = {MakeService(socket.Get(), *settings)};
+   if (settings->Get("httpsPort", &port)) {
+      Ref<Ssl::SSLContext> const context = MakeHttpsContext(*settings);
+      addresses += "https://" + Listen(port, socket) + '\n';
+      Ref<System::ServerSocket> secure;
+      context->CreateSSLServerSocket(socket.Get(), secure);
+      services.push_back(MakeService(secure.Get(), *settings));
+   }
+   for (auto const& service : services) service->Start();
+   std::cout << addresses << std::flush;
+   return services;
 }

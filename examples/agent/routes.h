@@ -2,10 +2,11 @@
 
 #include <tavrik/http/httpSvc.h>
 
-// Serves HTTP on 127.0.0.1, as "agent" in the configuration says, and prints the address:
+// Serves HTTP and HTTPS on 127.0.0.1, as "agent" in the configuration says, and prints the
+// addresses:
 //
 //   GET /hello         "Hello, world!"
 //   POST /echo         the request's body
 //   GET /slow?ms=N     answers after N milliseconds
 //   GET /docs/...      files
-void ServeRoutes(Tavrik::Ref<Tavrik::Http::HttpSvc>& service);
+Tavrik::RefVector<Tavrik::Http::HttpSvc> ServeRoutes();

@@ -12,6 +12,7 @@ size_t constexpr kBlockSize = 64;
 using Compress = void(uint32_t* state, uint8_t const* blocks, size_t count);
 
 Compress CompressMD5;
+Compress CompressSHA0;
 Compress CompressSHA1;
 Compress CompressSHA256;
 

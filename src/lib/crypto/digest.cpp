@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "lib/crypto/blocks.h"
+#include "lib/crypto/sha0.h"
 
 using namespace Tavrik::Lib;
 
@@ -112,6 +113,14 @@ void SHA1Final(uint8_t digest[20], SHA1Context* context) {
 
 void SHA1Transform(uint32_t state[5], uint8_t const block[64]) {
    SHA1Compression()(state, block, 1);
+}
+
+void Tavrik::Lib::SHA0Update(SHA1Context* context, void const* data, uint32_t length) {
+   Feed(context, data, length, CompressSHA0);
+}
+
+void Tavrik::Lib::SHA0Final(uint8_t digest[20], SHA1Context* context) {
+   Finish<std::endian::big>(digest, context, CompressSHA0);
 }
 
 void SHA256_Init(SHA256Context* context) {

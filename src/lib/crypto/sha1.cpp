@@ -8,7 +8,9 @@ namespace {
 
 uint32_t constexpr kConstants[4] = {0x5a827999, 0x6ed9eba1, 0x8f1bbcdc, 0xca62c1d6};
 
-struct SHA1 {
+// SHA-0 differs only in that it doesn't rotate the message.
+template <int rotation>
+struct SHA {
    static int constexpr kWords = 5;
    static int constexpr kSteps = 80;
 
@@ -24,7 +26,7 @@ struct SHA1 {
       uint32_t& next = message[step % 16];
       if constexpr (step >= 16) {
          next ^= message[(step + 2) % 16] ^ message[(step + 8) % 16] ^ message[(step + 13) % 16];
-         next = std::rotl(next, 1);
+         next = std::rotl(next, rotation);
       }
       e += next + kConstants[step / 20];
       if constexpr (step < 20) {
@@ -42,7 +44,11 @@ struct SHA1 {
 }
 
 void CompressSHA1(uint32_t* state, uint8_t const* blocks, size_t count) {
-   CompressBlocks<SHA1>(state, blocks, count);
+   CompressBlocks<SHA<1>>(state, blocks, count);
+}
+
+void CompressSHA0(uint32_t* state, uint8_t const* blocks, size_t count) {
+   CompressBlocks<SHA<0>>(state, blocks, count);
 }
 
 }

@@ -130,11 +130,19 @@ int GenericStreamPosix::Read(char* buffer, int length) {
    return received;
 }
 
-bool GenericStreamPosix::WaitReadable(int64_t microseconds) {
-   SyncOperation operation(*this, _asyncRead, 0, 0);
-   int const error = operation.Wait(POLLIN, DeadlineAfter(microseconds));
+bool GenericStreamPosix::WaitFor(AsyncState& async, int events, int64_t microseconds) {
+   SyncOperation operation(*this, async, 0, 0);
+   int const error = operation.Wait(events, DeadlineAfter(microseconds));
    operation.End(error == ETIMEDOUT ? 0 : error);
    return !error;
+}
+
+bool GenericStreamPosix::WaitReadable(int64_t microseconds) {
+   return WaitFor(_asyncRead, POLLIN, microseconds);
+}
+
+bool GenericStreamPosix::WaitWritable(int64_t microseconds) {
+   return WaitFor(_asyncWrite, POLLOUT, microseconds);
 }
 
 void GenericStreamPosix::Write(char const* buffer, int length) {

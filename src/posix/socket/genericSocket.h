@@ -57,6 +57,7 @@ public:
 
    void Write(char const* buffer, int length) override;
    size_t WriteSome(std::span<std::string_view const> pieces) override;
+   bool WaitWritable(int64_t microseconds) override;
    void AsyncWrite(char const* buffer, int length, WriteFunctor const& done) override;
    int Read(char* buffer, int length) override;
    bool WaitReadable(int64_t microseconds) override;
@@ -79,6 +80,7 @@ protected:
 private:
    class SyncOperation;
 
+   bool WaitFor(AsyncState& async, int events, int64_t microseconds);
    void ReadCb(ReadFunctor& done, int moved, Exception* error);
    void RegisterWrite(WriteFunctor const& done, char const* buffer, int length);
    void WriteCb(WriteFunctor& done, int moved, char const* buffer, int length, Exception* error);

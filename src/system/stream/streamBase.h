@@ -44,7 +44,8 @@ public:
 
    // Writes the pieces one behind the other, as far as that goes without waiting, and returns how
    // many bytes that was. At most kMaxPieces, none of them empty. A stream that can't tell waits
-   // and writes everything.
+   // and writes everything. The next write, of any kind, has to go on with the bytes that weren't
+   // counted: a stream may have begun with them.
    static constexpr size_t kMaxPieces = 16;
    virtual size_t WriteSome(std::span<std::string_view const> pieces);
 
@@ -53,6 +54,8 @@ public:
    // limit. In all else it is a Read: it is refused, cancelled and timed out like one. A stream
    // that can't tell says true at once.
    virtual bool WaitReadable(int64_t /*microseconds*/) { return true; }
+   // The same for a write: until WriteSome may get further.
+   virtual bool WaitWritable(int64_t /*microseconds*/) { return true; }
 
    virtual void CloseNoLock() = 0;
    // Tells the peer that no more bytes will come; reading goes on. A stream that can't do that does

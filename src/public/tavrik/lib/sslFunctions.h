@@ -23,6 +23,7 @@
    F(ssl, int, SSL_connect, SSL*) \
    F(ssl, int, SSL_accept, SSL*) \
    F(ssl, int, SSL_read, SSL*, void*, int) \
+   F(ssl, int, SSL_get_shutdown, SSL const*) \
    F(ssl, int, SSL_peek, SSL*, void*, int) \
    F(ssl, int, SSL_write, SSL*, void const*, int) \
    F(ssl, int, SSL_pending, SSL const*) \

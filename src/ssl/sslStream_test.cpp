@@ -1,0 +1,305 @@
+#include <gmock/gmock.h>
+#include <poll.h>
+
+#include <tavrik/system/clock.h>
+#include <tavrik/system/systemFactory.h>
+
+#include "ssl/handshakes.h"
+#include "ssl/testTlsHost.h"
+
+namespace Tavrik::Ssl {
+namespace {
+
+using Lib::TestCertificate;
+using System::StreamResult;
+using System::Try;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr char kCanceled[] = "Operation was canceled";
+
+System::StreamBase& BaseOf(Ref<SSLStream> const& stream) {
+   return dynamic_cast<System::StreamBase&>(*stream);
+}
+
+HandshakeFunctor Tell(StreamResult& result) {
+   return
+      [done = result.Write()](SSLStream* stream, Exception* error) { done.Invoke(stream, error); };
+}
+
+std::string ReadSome(System::Stream& stream, int length = 100) {
+   std::string text(length, 0);
+   text.resize(stream.Read(text.data(), length));
+   return text;
+}
+
+class SslStream : public testing::TestWithParam<int> {
+protected:
+   // We are the client: the server sends tickets.
+   SslStream()
+      : talk(TestContext(TestKeyStore(nullptr)), TestCertificate::Localhost().NewContext().get()) {
+      talk.peer.LimitVersion(GetParam());
+      EXPECT_EQ(talk.ShakeAsClient(), "ok");
+   }
+
+   TlsHost host;
+   TlsConversation talk;
+   SSLStream& stream = *talk.stream;
+};
+INSTANTIATE_TEST_SUITE_P(, SslStream, testing::Values(TLS1_2_VERSION, TLS1_3_VERSION));
+
+TEST_P(SslStream, ReadsAndWritesDoNotWaitForEachOther) {
+   std::jthread const echo([&] {
+      for (std::string text; !(text = talk.peer.Read()).empty();) talk.peer.Write(text);
+   });
+   std::string const sent = RandomBytes(20 << 20);
+   std::string received(sent.size(), 0);
+   size_t count = 0;
+   std::promise<void> whole;
+   System::Stream::ReadFunctor const next = [&](System::Stream*, Exception* error, int length) {
+      count += length;
+      if (error || !length || count == sent.size()) return whole.set_value();
+      stream.AsyncRead(&received[count], int(sent.size() - count), next);
+   };
+   stream.AsyncRead(received.data(), int(sent.size()), next);
+   usleep(50'000);  // the tickets have come by now, and the read waits again
+
+   int const half = int(sent.size() / 2);
+   StreamResult written;
+   stream.AsyncWrite(sent.data(), half, written.Write());
+   EXPECT_EQ(written.Get(), "ok");
+   stream.Write(&sent[half], half);
+   whole.get_future().wait();
+   EXPECT_TRUE(received == sent);
+   stream.Close();
+   host.pool.End();
+}
+
+TEST_P(SslStream, CloseEndsBothDirectionsOnce) {
+   std::string const much(4 << 20, 'x');
+   char buffer[8];
+   StreamResult read, written;
+   stream.AsyncRead(buffer, sizeof(buffer), read.Read());
+   stream.AsyncWrite(much.data(), int(much.size()), written.Write());
+   EXPECT_THROW(stream.AsyncRead(buffer, 1, {}), InProgressException);
+   EXPECT_THROW(stream.Write("x", 1), InProgressException);
+   EXPECT_THROW(stream.DoClientHandshake(), InvalidStateException);
+   EXPECT_FALSE(talk.peer.Read().empty());
+   stream.Close();
+   EXPECT_EQ(read.Get(), kCanceled);
+   EXPECT_EQ(written.Get(), kCanceled);
+   EXPECT_THROW(ReadSome(stream), InvalidStateException);
+   EXPECT_EQ(stream.ToString(), "SSL(<null>)");
+   host.pool.End();
+}
+
+TEST_P(SslStream, CloseAndTimeoutEndSynchronousCalls) {
+   std::string const much(4 << 20, 'x');
+   auto writer =
+      std::async(std::launch::async, Try, [&] { stream.Write(much.data(), int(much.size())); });
+   EXPECT_FALSE(talk.peer.Read().empty());
+   stream.SetReadTimeout(20'000);
+   EXPECT_THROW(ReadSome(stream), TimeoutException);
+   EXPECT_EQ(writer.get(), kCanceled);
+   EXPECT_THAT(host.pool.End(), HasSubstr("Read timeout after approximately"));
+}
+
+TEST_P(SslStream, IsReadableOnlyWithAWholeRecord) {
+   std::string const first = talk.peer.Encrypt("first");
+   stream.AsyncRead(nullptr, 0, [](auto...) {});
+   talk.SendRaw(first.substr(0, 10));
+   EXPECT_THROW(stream.TimedWaitRead(50'000), TimeoutException);
+   talk.SendRaw(first.substr(10) + talk.peer.Encrypt("second"));
+   while (Try([&] { stream.WaitRead(); }) == "ok") continue;
+   EXPECT_EQ(ReadSome(stream, 5), "first");
+
+   StreamResult readable;  // though the socket is not
+   stream.AsyncRead(nullptr, 0, readable.Read());
+   EXPECT_EQ(readable.Get(), "0");
+   EXPECT_EQ(ReadSome(stream, 3), "sec");
+   EXPECT_TRUE(BaseOf(talk.stream).WaitReadable(0));
+   EXPECT_EQ(ReadSome(stream), "ond");
+   EXPECT_FALSE(BaseOf(talk.stream).WaitReadable(1000));
+   host.pool.End();
+}
+
+TEST_P(SslStream, AnswersAPeerThatHasEndedWithoutAnAlert) {
+   talk.peer.Write("question");
+   shutdown(talk.raw.peer.Get(), SHUT_WR);
+   EXPECT_EQ(ReadSome(stream), "question");
+   EXPECT_EQ(ReadSome(stream), "");
+   EXPECT_EQ(ReadSome(stream), "");
+   stream.Write("answer", 6);
+   BaseOf(talk.stream).EndOutput();
+   EXPECT_EQ(talk.peer.ReadToEnd(), "answer");
+   EXPECT_THAT(host.pool.End(), testing::Not(HasSubstr("error")));
+}
+
+TEST_P(SslStream, ClosingAlertIsTheEnd) {
+   __wrap_SSL_shutdown(talk.peer.Get());
+   EXPECT_EQ(ReadSome(stream), "");
+   EXPECT_EQ(ReadSome(stream), "");
+}
+
+TEST_P(SslStream, ForgedRecordFailsTheStreamBehindTheGoodBytes) {
+   std::string records = talk.peer.Encrypt("good");
+   records += talk.peer.Encrypt("forged");
+   records.back() ^= 1;
+   talk.SendRaw(records);
+   EXPECT_EQ(ReadSome(stream), "good");
+   EXPECT_THROW(ReadSome(stream), SSLException);
+   StreamResult written;
+   stream.AsyncWrite("x", 1, written.Write());
+   EXPECT_EQ(written.Get(), "In error state");
+   EXPECT_EQ(talk.peer.Read(), "");  // the alert has come
+   host.pool.End();
+}
+
+TEST_P(SslStream, AbandonedReadLeavesItsBufferAndTheWritesAlone) {
+   auto buffer = std::make_unique<char[]>(8);
+   stream.AsyncRead(buffer.get(), 8, {});
+   EXPECT_THROW(stream.TimedWaitRead(1000), TimeoutException);
+   talk.peer.Write("late");
+   stream.Write("still", 5);
+   EXPECT_EQ(talk.peer.Read(), "still");
+   EXPECT_THROW(ReadSome(stream), InvalidStateException);
+   usleep(20'000);
+   host.pool.End();
+   EXPECT_EQ(buffer[0], 0);
+}
+
+TEST_P(SslStream, WriteSomeCountsOnlyWhatIsOut) {
+   System::StreamBase& base = BaseOf(talk.stream);
+   std::string_view const small[] = {"head", "body"};
+   EXPECT_EQ(base.WriteSome(small), 8u);
+   EXPECT_EQ(talk.peer.Read(), "headbody");  // one record
+
+   std::string const data = RandomBytes(3 << 20);
+   size_t counted = 0;
+   std::string received;
+   for (int round = 0; round < 4; round++) {
+      std::string_view const rest = std::string_view(data).substr(counted);
+      std::string_view const pieces[] = {rest.substr(0, 7), rest.substr(7, 20000),
+                                         rest.substr(20007)};
+      size_t const count = base.WriteSome(pieces);
+      ASSERT_LT(count, rest.size());
+      counted += count;
+      while (received.size() < counted) received += talk.peer.Read();
+      // Writes of any size go on with what hasn't been counted.
+      stream.Write(&data[counted], 10);
+      stream.AsyncWrite(&data[counted + 10], 10, {});
+      stream.WaitWrite();
+      counted += 20;
+   }
+   stream.Close();
+   received += talk.peer.ReadToEnd();
+   EXPECT_GE(received.size(), counted);
+   EXPECT_TRUE(data.starts_with(received));
+}
+
+// Knows nothing but the public interface.
+class ForeignStream : public ObjectImpl, public virtual System::Stream {
+public:
+   explicit ForeignStream(Stream* inner) : _inner(inner) {}
+   void Write(char const* data, int length) override { _inner->Write(data, length); }
+   void AsyncWrite(char const* data, int length, WriteFunctor const& done) override {
+      _inner->AsyncWrite(data, length, done);
+   }
+   void WaitWrite() override { _inner->WaitWrite(); }
+   void TimedWaitWrite(int64_t time) override { _inner->TimedWaitWrite(time); }
+   int Read(char* buffer, int length) override { return _inner->Read(buffer, length); }
+   void AsyncRead(char* buffer, int length, ReadFunctor const& done) override {
+      _inner->AsyncRead(buffer, length, done);
+   }
+   int WaitRead() override { return _inner->WaitRead(); }
+   int TimedWaitRead(int64_t time) override { return _inner->TimedWaitRead(time); }
+   bool HasWriteCompleted() override { return _inner->HasWriteCompleted(); }
+   bool HasReadCompleted() override { return _inner->HasReadCompleted(); }
+   void SetWriteTimeout(int64_t time) override { _inner->SetWriteTimeout(time); }
+   void SetReadTimeout(int64_t time) override { _inner->SetReadTimeout(time); }
+   void Close() override { _inner->Close(); }
+   void GetBindingInfo(std::type_info const&, Ref<System::BindingInfo>&,
+                       Ref<System::BindingInfo>&) override {}
+
+private:
+   Ref<Stream> const _inner;
+};
+
+TEST(SslWrapping, TlsRunsOverTlsOverAForeignStream) {
+   TlsHost host;
+   System::Conversation raw;
+   Ref<System::Stream> client = MakeRef<ForeignStream>(raw.stream.Get());
+   Ref<System::Stream> server =
+      MakeRef<System::GenericStreamPosix>(System::SOCKET_UNIX, raw.peer.Release());
+   Ref<System::Mutex> stepLock;
+   System::GetSystemFactory()->CreateSimpleMutex(stepLock);
+   auto const context = TestServerContext();
+   for (int layer = 0; layer < 2; layer++) {
+      Ref<SSLStream> connecting, accepting;
+      context->CreateSSLStream(client.Get(), connecting);
+      context->CreateSSLStream(server.Get(), accepting);
+      StreamResult accepted;
+      AsyncServerHandshake(accepting.Get(), stepLock.Get(), Tell(accepted));
+      connecting->DoClientHandshake();
+      ASSERT_EQ(accepted.Get(), "ok");
+      client = connecting, server = accepting;
+   }
+   std::string const data = RandomBytes(1 << 20);
+   for (auto const& [from, to] : {std::pair(client, server), {server, client}}) {
+      std::jthread const writer([&] { from->Write(data.data(), int(data.size())); });
+      std::string received;
+      while (received.size() < data.size()) received += ReadSome(*to, 50000);
+      EXPECT_TRUE(received == data);
+   }
+}
+
+TEST(SslHandshake, TimeCountsFromTheStart) {
+   TlsHost host(System::Settings{{"tavrik/ssl/handshakeTimeoutMs", "200"}});
+   auto const context = TestServerContext();
+   for (std::string const way : {"synchronous", "foreign", "asynchronous"}) {
+      SCOPED_TRACE(way);
+      TlsConversation talk(context);
+      if (way == "foreign")
+         context->CreateSSLStream(MakeRef<ForeignStream>(talk.raw.stream.Get()).Get(), talk.stream);
+      // The head of a long record, and its bytes one by one until the server closes.
+      std::jthread const trickle([&] {
+         talk.SendRaw(std::string("\x16\x03\x01\x3f\x00", 5));
+         while (write(talk.raw.peer.Get(), "\x01", 1) == 1) usleep(20'000);
+      });
+      int64_t const start = System::GetMonotonicTime();
+      StreamResult result;
+      if (way == "asynchronous") AsyncServerHandshake(talk.stream.Get(), nullptr, Tell(result));
+      EXPECT_EQ(
+         way == "asynchronous" ? result.Get() : Try([&] { talk.stream->DoServerHandshake(); }),
+         "SSL Exception: The SSL handshake timed out.");
+      EXPECT_GE(System::GetMonotonicTime() - start, 200'000);
+   }
+}
+
+TEST(SslHandshake, CloseEndsIt) {
+   TlsHost host(System::Settings{{"tavrik/ssl/handshakeTimeoutMs", "-1"}});
+   TlsConversation talk(TestServerContext());
+   auto client = std::async(std::launch::async, Try, [&] { talk.stream->DoClientHandshake(); });
+   pollfd hello = {talk.raw.peer.Get(), POLLIN};
+   ASSERT_EQ(poll(&hello, 1, -1), 1);
+   EXPECT_THROW(talk.stream->Write("x", 1), InProgressException);
+   talk.stream->Close();
+   EXPECT_EQ(client.get(), kCanceled);
+}
+
+TEST(SslHandshake, RenegotiationIsRefused) {
+   TlsHost host;
+   TlsConversation talk(TestServerContext());
+   talk.peer.LimitVersion(TLS1_2_VERSION);
+   ASSERT_EQ(talk.ShakeAsServer(), "ok");
+   TEST_OPENSSL(SSL_renegotiate)(talk.peer.Get());
+   char buffer[8];
+   StreamResult read;
+   talk.stream->AsyncRead(buffer, sizeof(buffer), read.Read());
+   EXPECT_FALSE(talk.peer.Connect());  // it has been told, though we never wrote
+   EXPECT_THAT(read.Get(), StartsWith("SSL Exception: "));
+   host.pool.End();
+}
+
+}
+}
