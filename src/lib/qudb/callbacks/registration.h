@@ -1,0 +1,77 @@
+#pragma once
+
+#include <tavrik/lib/hst.h>
+#include <tavrik/lib/qudb/callback.h>
+
+#include "lib/qudb/context/context.h"
+
+// Who watches what. All under the database's lock.
+namespace Tavrik::Qudb {
+
+struct Registration {
+   PoolWord next;  // of the same context
+   PoolWord context;
+   PoolWord path;
+   uintptr_t clientData;
+   uint32_t flags;
+   PoolWord changes;  // the pending ones; only with QUDB_CB_WANT_UPDATES
+   bool isCompletion;
+   bool isPending;
+   bool isRemoved;  // during a delivery, at whose end it goes
+
+   PathMap<Change> Changes(Pool pool) const { return {pool, changes}; }
+};
+
+// A node of the callback tree has a list of these: the registrations that hold for its path.
+struct Watcher {
+   PoolWord next;
+   PoolWord registration;
+};
+
+// A loop over the records of a list in the pool, which are linked by their `next`.
+template <class T>
+class PoolList {
+public:
+   PoolList(Pool pool, PoolWord first) : _pool(pool), _at(first) {}
+   PoolList begin() const { return *this; }
+   std::nullptr_t end() const { return nullptr; }
+   bool operator==(std::nullptr_t) const { return !_at; }
+   T& operator*() const { return *_pool.NonNullAt<T>(_at); }
+   void operator++() { _at = (**this).next; }
+
+private:
+   Pool _pool;
+   PoolWord _at;
+};
+
+inline PoolList<Registration> RegistrationsOf(QudbDb* db, QudbCtxData const& data) {
+   return {PoolOf(db), data.registrations};
+}
+
+HSTAA CallbackTreeOf(QudbDb* db);
+bool CreateCallbackTree(QudbDb* db);
+void DestroyCallbackTree(QudbDb* db);
+
+// Takes it out of the tree and frees it, once it has left its context's list.
+void FreeRegistration(QudbDb* db, Registration* registration);
+
+template <class Predicate>
+void RemoveRegistrations(QudbDb* db, QudbCtxData& data, Predicate shallGo) {
+   for (PoolWord* link = &data.registrations; *link;) {
+      auto const registration = PoolOf(db).NonNullAt<Registration>(*link);
+      if (shallGo(*registration)) {
+         *link = registration->next;
+         FreeRegistration(db, registration);
+      } else {
+         link = &registration->next;
+      }
+   }
+}
+
+// Tells the context that there is something to deliver; one wake-up is outstanding at a time.
+void Wake(QudbDb* db, QudbCtxData& data);
+
+// Also where the lock is broken.
+void DropPollRegistration(QudbCtx* ctx);
+
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "lib/qudb/schema/schema.h"
+
+// The values of a database. All under its lock.
+namespace Tavrik::Qudb {
+
+struct Tuple : QudbTuple, Keyed {
+   PoolWord schema;      // spares the second search; 0 when there was no node
+   char shortValue[16];  // where most values fit
+};
+
+inline PathMap<Tuple> TuplesOf(QudbDb* db) {
+   return {PoolOf(db), db->data->tuples};
+}
+
+// The schema node of `path`, whose tuple is `tuple`. Both may be null.
+inline SchemaNode* FindSchema(QudbDb* db, char const* path, Tuple const* tuple) {
+   return tuple && tuple->schema ? PoolOf(db).NonNullAt<SchemaNode>(tuple->schema)
+                                 : FindSchema(db, path);
+}
+
+// The number that the next change of a path gives it.
+inline uint64_t NextSeq(Tuple const* tuple) {
+   return tuple ? tuple->seq + 1 : 1;
+}
+
+void DestroyTuples(QudbDb* db);
+
+// Applies one update in two steps, of which only the first can fail.
+struct TupleWrite {
+   QudbUpdateInfo* update;
+   Tuple* tuple;  // of the update's path, before the commit
+   SchemaNode* schema;
+   Tuple* spare = nullptr;
+   PoolWord longValue = 0;
+
+   bool IsChange() const { return update->action != QUDB_OP_GET && !update->skip; }
+   // Whether it can make tuples go.
+   bool Removes() const {
+      return update->action == QUDB_OP_UNSET && (update->seq == 0 || IsElement(update->path));
+   }
+
+   // False when the pool is full. Release follows in any case.
+   bool Reserve(Pool pool, bool tupleMayGo);
+   void Apply(QudbDb* db, bool followsOthers);
+   void Release(Pool pool);
+};
+
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "lib/qudb/context/context.h"
+
+// The steps of a walk through the tree as a context sees it, under the lock. Each replaces the
+// canonical `path` by where it leads and gives 0, or leaves it and gives 1 or a failure.
+namespace Tavrik::Qudb {
+
+int StepToFirstChild(QudbCtx* ctx, char* path);
+int StepToNextSibling(QudbCtx* ctx, char* path);
+
+}

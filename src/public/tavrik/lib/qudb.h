@@ -1,0 +1,13 @@
+#pragma once
+
+// The hierarchical database. Begin with qudb/db.h and qudb/context.h.
+
+#include <tavrik/lib/qudb/callback.h>
+#include <tavrik/lib/qudb/context.h>
+#include <tavrik/lib/qudb/db.h>
+#include <tavrik/lib/qudb/declare.h>
+#include <tavrik/lib/qudb/navigate.h>
+#include <tavrik/lib/qudb/path.h>
+#include <tavrik/lib/qudb/print.h>
+#include <tavrik/lib/qudb/result.h>
+#include <tavrik/lib/qudb/schema.h>
