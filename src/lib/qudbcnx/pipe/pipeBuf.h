@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+
+#include <tavrik/lib/qudb/pipeBuf.h>
+
+struct z_stream_s;
+
+// The library's own pipes also ask a reader what it holds, and lower its limit.
+struct QudbPipeBuf {
+   // A pipe stops reading while more than this waits in whole messages.
+   static constexpr size_t kMaxBacklog = 1 << 20;
+
+   bool HasMessage() const { return position < wholeEnd; }
+   bool IsBackedUp() const { return wholeEnd > position + kMaxBacklog; }
+
+   char* data = nullptr;
+   size_t allocated = 0;
+   size_t used = 0;
+   size_t count = 0;     // bytes added since it was last empty; a compressor may hold some back
+   size_t position = 0;  // the next byte to read or send
+   size_t wholeEnd = 0;  // reader: where the last whole message ends
+   size_t maxMessage = 512 << 20;
+   z_stream_s* stream = nullptr;  // only with compression
+   bool isWriter = false;
+};
+
+namespace Tavrik::Qudb {
+
+using OwnedPipeBuf =
+   std::unique_ptr<QudbPipeBuf, std::integral_constant<void (*)(QudbPipeBuf*), QudbPipeBuf_Free>>;
+
+}
