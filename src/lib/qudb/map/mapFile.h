@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+
+#include <tavrik/lib/sync.h>
+
+#include "posix/descriptor.h"
+
+namespace Tavrik::Qudb {
+
+using MapSignature = std::array<char, 64>;
+
+// Links in the heap are as wide as an address.
+MapSignature constexpr kMapSignature =
+   sizeof(void*) == 8 ? MapSignature{"Tavrik database map, format 1, 64-bit words"}
+                      : MapSignature{"Tavrik database map, format 1, 32-bit words"};
+// Until the file has its size and its header: tells an interrupted start from a stranger's file.
+MapSignature constexpr kUnfinishedSignature = {"Tavrik database map, unfinished"};
+
+struct MapLabel {
+   uint32_t headerSize;
+   uint32_t length;
+   MapSignature signature;
+};
+
+// The shared heap follows.
+struct MapHeader {
+   MapLabel label;
+   char name[4096];
+   SyncMutex heapMutex;
+   Atomic<uint32_t> attachCount;  // with those who were killed
+   uint32_t dbHandle;             // 0 until there is a database; holds a reference
+};
+
+static_assert(sizeof(MapHeader) == 4496 && offsetof(MapHeader, name) == 72 &&
+              offsetof(MapHeader, heapMutex) == 4168 && offsetof(MapHeader, dbHandle) == 4492);
+
+unsigned constexpr kSmallestMap = sizeof(MapHeader) + 1024;
+
+// Two locks on bytes of a map's file. They belong to one opening of it, and end with the process.
+class MapLocks {
+public:
+   explicit MapLocks(System::Descriptor file) : _file(std::move(file)) {}
+
+   System::Descriptor const& File() const { return _file; }
+
+   // Held around creating, attaching and leaving.
+   class Gate {
+   public:
+      explicit Gate(MapLocks const& locks);
+      ~Gate();
+      Gate(Gate const&) = delete;
+      Gate& operator=(Gate const&) = delete;
+
+      explicit operator bool() const { return _held; }
+
+   private:
+      int const _file;
+      bool const _held;
+   };
+
+   // Shared by all who are attached.
+   bool Join() const;
+   void Leave() const;
+   bool OthersAreAttached() const;
+
+private:
+   System::Descriptor _file;
+};
+
+}
