@@ -69,7 +69,7 @@ void OutputQueue::Wait() {
       } catch (Exception const&) {
          if (wait.End()) throw;
       }
-      if (!wait.End()) throw TimeoutException();
+      if (!wait.End()) throw SlowClientException();
    }
    fail.Dismiss();
 }

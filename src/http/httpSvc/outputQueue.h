@@ -9,6 +9,11 @@
 
 namespace Tavrik::Http {
 
+// A client has been given up as one of too many slow ones. That has been logged, for all of them.
+class SlowClientException : public TimeoutException {
+   TAVRIK_EXCEPTION_MEMBERS(SlowClientException)
+};
+
 // The one way of an exchange's bytes to its client. What the client doesn't take at once is kept,
 // and goes out before anything else. One thread at a time.
 //

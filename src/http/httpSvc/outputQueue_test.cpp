@@ -47,15 +47,17 @@ TEST(HttpSlowClients, KeepNoMoreThanHalfOfAGroup) {
    std::atomic<int> timedOut = 0;
    TestServer server(kNoTimeout);
    server.Start([&](Request* request, Response* response) {
-      auto const answer = [&timedOut, held = Ref<Response>(response)] {
+      bool const isHandler = request->GetPath() == "/";
+      auto const answer = [&timedOut, isHandler, held = Ref<Response>(response)] {
          try {
             Answer(*held, kLarge);
          } catch (TimeoutException const&) {
             timedOut++;
+            if (isHandler) throw;
          } catch (Exception const&) {  // the test is over
          }
       };
-      if (request->GetPath() == "/") return answer();
+      if (isHandler) return answer();
       System::GetThreadPool()->ScheduleWorkItem(answer);
    });
    {
@@ -67,7 +69,9 @@ TEST(HttpSlowClients, KeepNoMoreThanHalfOfAGroup) {
       auto const ofWorkItems = Send(server, 11, "GET /later HTTP/1.1\r\n\r\n");
       EXPECT_TRUE(Reaches(timedOut, before + 11 - 5));
    }
-   EXPECT_THAT(server.End(), HasSubstr("Too many workers wait for slow clients"));
+   std::string const log = server.End();
+   EXPECT_THAT(log, HasSubstr("Too many workers wait for slow clients"));
+   EXPECT_THAT(log, testing::Not(HasSubstr("HTTP Transaction failed")));
 }
 
 TEST(HttpSlowClients, HaveTimeWhileTheyAreFew) {

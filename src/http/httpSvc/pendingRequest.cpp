@@ -66,7 +66,8 @@ void HttpSvcImpl::ContinueRequest(Ref<HttpConnection> const& connection, System:
 
 void HttpSvcImpl::LogFailure(Exception const& failure) {
    Count(STREAM_CLOSED);
-   if (dynamic_cast<IOException const*>(&failure)) {
+   if (dynamic_cast<IOException const*>(&failure) ||
+       dynamic_cast<SlowClientException const*>(&failure)) {
       TAVRIK_LOG(_logger, verbose, "IO Exception while dispatch HTTP request: %1", &failure);
       Count(STREAM_CLOSED);
    } else if (dynamic_cast<NotSupportedException const*>(&failure)) {
