@@ -1,0 +1,200 @@
+#include "http/httpClient/send.h"
+
+#include <tavrik/formatter.h>
+#include <tavrik/system/guard.h>
+
+#include "http/httpClient/awaitWorkers.h"
+#include "main/logger/defaultLogger.h"
+
+namespace Tavrik::Http {
+
+using Service::HoldDefaultLogger;
+using System::Guard;
+using Send = AsyncSendRequestHelper;
+
+Send::AsyncSendRequestHelper(HttpConnectionPool* pool, ConnectionSpec* spec,
+                             CookieStore* cookieStore, ClientRequest* request,
+                             UserAgent::SendFunctor const& done)
+   : _pool(pool), _spec(spec), _cookieStore(cookieStore), _request(request), _done(done) {}
+
+void Send::Start() {
+   {
+      Guard guard(*this);
+      Try();
+      if (_state != STATE_DONE) return;
+   }
+   ScheduleComplete();
+}
+
+void Send::Try() {
+   int const length = BufferRequest();
+   if (length == 0) throw InvalidArgumentException();
+   bool const isRetry = _state == STATE_RETRYING;
+   Ref<System::Stream> stream;
+   try {
+      System::Unguard unguard(*this);
+      if (isRetry) _pool->PurgeConnections(_spec.Get());  // the others may be as stale
+      _pool->GetConnection(_spec.Get(), stream);
+   } catch (Exception const& error) {
+      SetError(error);
+      return;
+   }
+   _stream = stream;
+   if (_state == STATE_DONE) return DropStream();
+   StartWrite(length);
+}
+
+// As much as fits, so that a head and a small body make one write. 0 at the end.
+int Send::BufferRequest() {
+   int length = 0;
+   while (length < kMaxResponseHead) {
+      int const count = _request->Read(_buffer + length, kMaxResponseHead - length);
+      if (count < 0) break;
+      length += count;
+   }
+   return length;
+}
+
+void Send::StartWrite(int length) {
+   _stream->AsyncWrite(_buffer, length, MakeFunctor(this, &Send::WriteCb));
+}
+
+void Send::StartRead() {
+   _stream->AsyncRead(_buffer + _received, kMaxResponseHead - _received,
+                      MakeFunctor(this, &Send::ReadHeaderCb));
+}
+
+template <class Step>
+void Send::Continue(System::Stream* stream, Exception* error, Step const& step) {
+   {
+      Guard guard(*this);
+      if (_stream != stream) return;  // it has been given up
+      try {
+         if (error)
+            RetryOrSetError(*error);
+         else
+            step();
+      } catch (Exception const& thrown) {
+         // The same outcome, whether the pool's end meets a wait or refuses the next step.
+         if (_threadPool->IsShuttingDown())
+            SetError(CanceledException());
+         else
+            SetError(thrown);
+      } catch (std::exception const& thrown) {
+         SetError(Exception(thrown.what()));
+      }
+      if (_state != STATE_DONE) return;
+   }
+   Complete();
+}
+
+void Send::WriteCb(System::Stream* stream, Exception* error) {
+   Continue(stream, error, [this] { Written(); });
+}
+
+void Send::ReadHeaderCb(System::Stream* stream, Exception* error, int count) {
+   Continue(stream, error, [&] { ReadHeaderImpl(count); });
+}
+
+void Send::Written() {
+   _state = STATE_WORKING;
+   if (int const length = BufferRequest())
+      StartWrite(length);
+   else
+      StartRead();
+}
+
+void Send::ReadHeaderImpl(int count) {
+   if (count == 0)
+      throw MalformedHeaderException(MessageFormatter::ASPrint(
+         "Remote server closed connection after %1 response bytes read", _received));
+   _received += count;
+   std::string_view const received(_buffer, _received);
+   Ref<ClientResponseHeader> const header = _scanner.Scan(received);
+   if (!header) {
+      if (_received == kMaxResponseHead) throw MalformedHeaderException("Header was too big");
+      return StartRead();
+   }
+   _response = MakeClientResponse(_stream.Get(), _pool.Get(), _cookieStore.Get(), header.Get(),
+                                  received.substr(_scanner.GetSize()));
+   _stream.Reset();
+   _state = STATE_DONE;
+   Broadcast();
+}
+
+// Once a write has gone out, the server may have acted on the request.
+void Send::RetryOrSetError(Exception const& error) {
+   if (_state != STATE_TRYING) {
+      SetError(error);
+      return;
+   }
+   _state = STATE_RETRYING;
+   TAVRIK_LOG(HoldDefaultLogger(), info, "Failed to send request. Retrying. Error: %1",
+              error.what());
+   DropStream();
+   _request->Rewind();
+   Try();
+}
+
+// False when the send was over.
+bool Send::SetError(Exception const& error) {
+   if (_state == STATE_DONE) {
+      TAVRIK_LOG(HoldDefaultLogger(), trivia, "Ignoring secondary error: %1", error.what());
+      return false;
+   }
+   TAVRIK_LOG(HoldDefaultLogger(), trivia, "Setting error: %1", error.what());
+   _error.reset(error.Clone());
+   _state = STATE_DONE;
+   Broadcast();
+   DropStream();
+   return true;
+}
+
+void Send::DropStream() {
+   if (Ref<System::Stream> const stream = std::move(_stream)) stream->Close();
+}
+
+void Send::ScheduleComplete() {
+   _threadPool->ScheduleIOCompletion(
+      nullptr, 0, [self = Ref<Send>(this)](Exception*, int) { self->Complete(); });
+}
+
+void Send::Complete() {
+   UserAgent::SendFunctor done;
+   {
+      Guard guard(*this);
+      done.Swap(_done);
+   }
+   if (!done.IsNull()) done.Invoke(_error.get(), _response.Get(), this);
+}
+
+bool Send::Cancel() {
+   {
+      Guard guard(*this);
+      if (!SetError(CanceledException())) return false;
+   }
+   ScheduleComplete();
+   return true;
+}
+
+Ref<ClientResponse> Send::WaitForResponse(int64_t microseconds) {
+   bool hasEndedIt = false;
+   {
+      Guard guard(*this);
+      if (_state != STATE_DONE && microseconds < -1) throw InvalidArgumentException();
+      try {
+         AwaitWorkers(*this, *_threadPool, microseconds, [this] { return _state == STATE_DONE; });
+      } catch (Exception const& error) {
+         hasEndedIt = SetError(error);
+      }
+   }
+   if (hasEndedIt) ScheduleComplete();
+   if (_error) _error->Throw();
+   return _response;
+}
+
+void Send::ForgetResponse() {
+   _response.Reset();
+}
+
+}
