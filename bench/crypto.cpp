@@ -1,6 +1,7 @@
 // How fast the cryptography is, each part beside a bare loop over OpenSSL.
 
 #include <arpa/inet.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -8,13 +9,112 @@
 
 #include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <thread>
+#include <vector>
 
+#include <tavrik/lib/cryptoPassword.h>
 #include <tavrik/lib/log.h>
 #include <tavrik/lib/ssl.h>
 #include <tavrik/lib/sslWrapper.h>
 
+// Any function of the started OpenSSL, also one that the library has no shim for.
+#define OPENSSL(name)                    \
+   (SSL_Init(nullptr, nullptr, nullptr), \
+    reinterpret_cast<decltype(&name)>(dlsym(RTLD_DEFAULT, #name)))
+
 namespace {
+
+// Runs the two in turns, so that both meet the same noise. Each returns whether it succeeded.
+template <class Ours, class Bare>
+void Compare(benchmark::State& state, Ours ours, Bare bare) {
+   auto const time = [](auto run) {
+      std::clock_t const start = std::clock();
+      if (!run()) Panic("The operation failed\n");
+      return double(std::clock() - start) / CLOCKS_PER_SEC;
+   };
+   double oursTime = 0, bareTime = 0;
+   for (auto _ : state) {
+      oursTime += time(ours);
+      bareTime += time(bare);
+   }
+   state.counters["ours_us"] = {oursTime * 1e6, benchmark::Counter::kAvgIterations};
+   state.counters["openssl_us"] = {bareTime * 1e6, benchmark::Counter::kAvgIterations};
+   state.counters["speed_ratio"] = bareTime / oursTime;
+}
+
+// One MiB with AES-128 and HMAC-SHA-1. OpenSSL writes into a buffer that is there already.
+template <bool encrypt>
+void WithMac(benchmark::State& state) {
+   auto const mac = &CryptoKeyedHash_HMAC_SHA_1;
+   std::vector<uint8_t> plain(1 << 20, 'x'), output(plain.size() + 32);
+   CryptoKey* key;
+   CryptoKey_Generate(&CryptoCipherAES_128, &key);
+   void* encrypted;
+   size_t encryptedSize;
+   CryptoKey_EncryptWithMAC(key, mac, plain.data(), plain.size(), &encrypted, &encryptedSize);
+   auto const ours = [&] {
+      void* result;
+      size_t size;
+      auto const error =
+         encrypt ? CryptoKey_EncryptWithMAC(key, mac, plain.data(), plain.size(), &result, &size)
+                 : CryptoKey_DecryptWithMAC(key, mac, encrypted, encryptedSize, &result, &size);
+      free(result);
+      return !error;
+   };
+
+   auto const init = OPENSSL(EVP_CipherInit_ex);
+   auto const update = OPENSSL(EVP_CipherUpdate);
+   auto const hmac = OPENSSL(HMAC);
+   EVP_MD const* sha1 = OPENSSL(EVP_sha1)();
+   EVP_CIPHER_CTX* context = OPENSSL(EVP_CIPHER_CTX_new)();
+   auto const bare = [&] {
+      uint8_t iv[16] = {}, tag[20];
+      int size;
+      return init(context, __wrap_EVP_aes_128_cbc(), nullptr, key->keyData, iv, encrypt) &&
+             update(context, output.data(), &size, plain.data(), plain.size()) &&
+             hmac(sha1, key->keyData, 16, plain.data(), plain.size(), tag, nullptr);
+   };
+   Compare(state, ours, bare);
+   __wrap_EVP_CIPHER_CTX_free(context);
+   free(encrypted);
+   CryptoKey_Free(key);
+}
+BENCHMARK(WithMac<true>)->Name("EncryptWithMAC")->MinTime(2);
+BENCHMARK(WithMac<false>)->Name("DecryptWithMAC")->MinTime(2);
+
+void Pbkdf2(benchmark::State& state) {
+   int constexpr kRounds = 10'000;
+   auto const ours = &CryptoPass2Key_PBKDF2_HMAC_SHA_1;
+   auto const bare = OPENSSL(PKCS5_PBKDF2_HMAC_SHA1);
+   uint8_t salt[8] = {}, key[16];
+   Compare(
+      state,
+      [&] { return !ours->deriveKey(ours, kRounds, "pw", 2, salt, sizeof salt, key, sizeof key); },
+      [&] { return bare("pw", 2, salt, sizeof salt, kRounds, sizeof key, key); });
+}
+BENCHMARK(Pbkdf2)->MinTime(2);
+
+void Sign(benchmark::State& state) {
+   CryptoKey* key;
+   CryptoKey_Generate(&CryptoCipherRSA_2048, &key);
+   auto const ours = [&] {
+      void* signature;
+      size_t size;
+      auto const error = CryptoKey_Sign(key, "text", 4, &CryptoHash_SHA_1, &signature, &size);
+      free(signature);
+      return !error;
+   };
+   auto const bare = [&] {
+      uint8_t digest[20] = {}, signature[256];
+      unsigned size;
+      return __wrap_RSA_sign(NID_sha1, digest, sizeof digest, signature, &size,
+                             static_cast<RSA*>(key->state));
+   };
+   Compare(state, ours, bare);
+   CryptoKey_Free(key);
+}
+BENCHMARK(Sign)->MinTime(2);
 
 // A server on the loopback interface that does nothing but handshakes, with an RSA-2048 key.
 class HandshakeServer {

@@ -4,11 +4,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <new>
 #include <span>
 #include <string_view>
 #include <utility>
-
-#include "lib/misc/fatal.h"
 
 // Memory for keys, passwords and plain texts: nothing of them is left behind when it is given back.
 namespace Tavrik::Lib {
@@ -29,7 +28,7 @@ struct WipeAndFree {
 using SecretText = std::unique_ptr<char, WipeAndFree>;
 
 // Bytes that are wiped when they go, shrink or move to a larger block. A NUL that doesn't count
-// follows them, so they serve as a text too. Ends the process when memory runs out.
+// follows them, so they serve as a text too. Throws std::bad_alloc, as a std::string does.
 class Secret {
 public:
    Secret() = default;
@@ -37,7 +36,10 @@ public:
    explicit Secret(std::string_view text) { Append(text); }
    Secret(void const* bytes, size_t size) { Append(bytes, size); }
    Secret(Secret const& other) { Append(other.View()); }
-   Secret(Secret&& other) noexcept { Swap(other); }
+   Secret(Secret&& other) noexcept
+      : _bytes(std::exchange(other._bytes, nullptr)),
+        _size(std::exchange(other._size, 0)),
+        _capacity(std::exchange(other._capacity, 0)) {}
    Secret& operator=(Secret other) noexcept {
       Swap(other);
       return *this;
@@ -74,7 +76,7 @@ public:
 
    // Adds `size` bytes for the caller to fill, and returns the first.
    uint8_t* Extend(size_t size) {
-      if (size >= kMaxSize - _size) PanicMemAlloc();
+      if (size >= kMaxSize - _size) throw std::bad_alloc();
       if (_size + size >= _capacity) MoveTo(_size + (size > _size ? size : _size) + 1);
       _size += size;
       _bytes[_size] = 0;
@@ -113,7 +115,7 @@ private:
    // realloc() would leave the old bytes behind.
    void MoveTo(size_t capacity) {
       auto larger = static_cast<uint8_t*>(std::malloc(capacity));
-      if (!larger) PanicMemAlloc();
+      if (!larger) throw std::bad_alloc();
       if (_size != 0) std::memcpy(larger, _bytes, _size);
       Wipe(_bytes, _size);
       std::free(std::exchange(_bytes, larger));

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <tavrik/lib/crypto.h>
+
+namespace Tavrik::Lib {
+
+CryptoSettings const& CurrentCryptoSettings();
+
+}
