@@ -105,13 +105,17 @@ void Sign(benchmark::State& state) {
       free(signature);
       return !error;
    };
+   // A handle of its own: every 32nd signature renews a handle's blinding.
+   CryptoKey* twin;
+   CryptoKey_Create(key->cipher, key->keyData, key->keyDataSize, &twin);
    auto const bare = [&] {
       uint8_t digest[20] = {}, signature[256];
       unsigned size;
       return __wrap_RSA_sign(NID_sha1, digest, sizeof digest, signature, &size,
-                             static_cast<RSA*>(key->state));
+                             static_cast<RSA*>(twin->state));
    };
    Compare(state, ours, bare);
+   CryptoKey_Free(twin);
    CryptoKey_Free(key);
 }
 BENCHMARK(Sign)->MinTime(2);

@@ -19,6 +19,16 @@ using namespace Tavrik::Lib;
 
 namespace {
 
+Secret LineFor(DictEntry const& entry) {
+   return DefinitionLine(entry.name, entry.value.FileText().View());
+}
+
+std::string_view TakeLine(std::string_view& text) {
+   std::string_view const line = text.substr(0, text.find('\n'));
+   text.remove_prefix(std::min(line.size() + 1, text.size()));
+   return line;
+}
+
 // Reads the lines of one file or text into a dictionary.
 class DictReader {
 public:
@@ -30,8 +40,12 @@ public:
    bool ReadStream(FILE* stream);
    // Skips what is no definition. False when there is such a line or a name is defined twice.
    bool ReadText(std::string_view text);
+   // Reads on after a broken line.
+   void ReadDecrypted(std::string_view text);
 
 private:
+   // False, with a message, when the line is neither a definition nor a comment.
+   bool AddLine(std::string_view line);
    // False when the line is no definition.
    bool AddDefinition(std::string_view line);
 
@@ -54,25 +68,42 @@ bool DictReader::ReadStream(FILE* stream) {
          return false;
       }
       HeapText const owned(text);
-      std::string_view const line(text, length);
-      if (AddDefinition(line)) continue;
-      if (!IsComment(line)) {
-         Msg_Append("@&!*@*@(msg.dictionary.read.syntaxError)File \"%s\" line %d: Syntax error.\n",
-                    _sourceName, _lineNumber);
-         return false;
-      }
-      _dict.lines.push_back({std::string(line), nullptr});
+      if (!AddLine({text, length})) return false;
    }
 }
 
 bool DictReader::ReadText(std::string_view text) {
    while (!text.empty()) {
-      std::string_view line = text.substr(0, text.find('\n'));
-      text.remove_prefix(std::min(line.size() + 1, text.size()));
+      std::string_view line = TakeLine(text);
       if (line.ends_with('\r')) line.remove_suffix(1);
       if (!AddDefinition(line)) _complete = false;
    }
    return _complete;
+}
+
+void DictReader::ReadDecrypted(std::string_view text) {
+   while (!text.empty()) {
+      std::string_view const line = TakeLine(text);
+      auto const definition = ParseDefinition(line);
+      DictEntry* entry = definition ? _dict.Find(std::string(definition->name).c_str()) : nullptr;
+      if (entry && entry->IsMarked()) {
+         ++_lineNumber;
+         if (!std::exchange(entry->onLine, true)) _dict.lines.push_back({LineFor(*entry), entry});
+      } else if (AddLine(line)) {
+         _dict.lines.back().wasEncrypted = true;
+      }
+   }
+}
+
+bool DictReader::AddLine(std::string_view line) {
+   if (AddDefinition(line)) return true;
+   if (!IsComment(line)) {
+      Msg_Append("@&!*@*@(msg.dictionary.read.syntaxError)File \"%s\" line %d: Syntax error.\n",
+                 _sourceName, _lineNumber);
+      return false;
+   }
+   _dict.lines.push_back({Secret(line)});
+   return true;
 }
 
 bool DictReader::AddDefinition(std::string_view line) {
@@ -91,7 +122,7 @@ bool DictReader::AddDefinition(std::string_view line) {
       entry = &_dict.Add(name.c_str(), DictValue(DictAny, definition->value.c_str()), _level);
       entry->onLine = true;
    }
-   _dict.lines.push_back({std::string(line), entry});
+   _dict.lines.push_back({Secret(line), entry});
    return true;
 }
 
@@ -143,38 +174,74 @@ bool IsWritable(DictEntry const& entry) {
 }
 
 // Lines stay as they are unless their value was changed; new values follow them.
-std::string FileContent(Dictionary const& dict) {
-   std::string content;
-   auto write = [&](std::string_view line) { (content += line) += '\n'; };
-   auto writeEntry = [&](DictEntry const& entry) {
-      write(DefinitionLine(entry.name, entry.value.FileText()));
-   };
+class DictWriter {
+public:
+   explicit DictWriter(Dictionary const& dict) : _dict(dict), _next(dict.lines.begin()) {}
 
-   auto line = dict.lines.begin();
-   for (; line != dict.lines.end() && line->text.starts_with('#'); ++line) write(line->text);
-   if (line == dict.lines.end()) {
-      for (DictEntry const& entry : dict.entries) {
-         if (entry.header && IsWritable(entry)) writeEntry(entry);
-      }
-   }
+   Secret PlainFile();
+   // Marked entries are in both parts: the clear one is for reading only. Warns when it fails.
+   std::optional<Secret> EncryptedFile();
 
-   bool needsGap = false;
-   for (; line != dict.lines.end(); ++line) {
-      DictEntry const* entry = line->entry;
-      if (entry && entry->modified && entry->level == DictExplicit) {
-         writeEntry(*entry);
-      } else {
-         write(line->text);
-      }
-      needsGap = !line->text.empty();
+private:
+   bool AtComment() const {
+      return _next != _dict.lines.end() && _next->text.View().starts_with('#');
    }
-   for (DictEntry const& entry : dict.entries) {
-      if (entry.level != DictExplicit || entry.onLine || entry.header) continue;
-      if (!IsWritable(entry)) continue;
-      if (std::exchange(needsGap, false)) write("");
-      writeEntry(entry);
+   void WriteRemainingLines();
+   void WriteEntries(bool (*wanted)(DictEntry const&));
+   // Never empty.
+   Secret Finish();
+
+   Dictionary const& _dict;
+   std::list<DictLine>::const_iterator _next;
+   Secret _text;
+   bool _needsGap = false;  // before the next entry
+};
+
+bool IsNew(DictEntry const& entry) {
+   return entry.level == DictExplicit && !entry.onLine;
+}
+
+Secret DictWriter::PlainFile() {
+   for (; AtComment(); ++_next) AppendLine(_next->text.View(), _text);
+   if (_next == _dict.lines.end()) WriteEntries([](DictEntry const& e) { return e.header; });
+   WriteRemainingLines();
+   WriteEntries([](DictEntry const& e) { return IsNew(e) && !e.header; });
+   return Finish();
+}
+
+std::optional<Secret> DictWriter::EncryptedFile() {
+   // A comment isn't given away because the lines before it were removed.
+   for (; AtComment() && !_next->wasEncrypted; ++_next) AppendLine(_next->text.View(), _text);
+   WriteEntries([](DictEntry const& e) { return e.header; });
+   WriteEntries([](DictEntry const& e) { return e.clearText && !e.header; });
+   Secret file = std::exchange(_text, {});
+
+   WriteRemainingLines();
+   WriteEntries(IsNew);
+   if (!DictionaryEncryptData(_dict.keys, Finish().View(), file)) return {};
+   return file;
+}
+
+void DictWriter::WriteRemainingLines() {
+   for (; _next != _dict.lines.end(); ++_next) {
+      DictEntry const* entry = _next->entry;
+      bool const changed = entry && entry->modified && entry->level == DictExplicit;
+      AppendLine(changed ? LineFor(*entry).View() : _next->text.View(), _text);
+      _needsGap = !_next->text.empty();
    }
-   return content.empty() ? "\n" : content;
+}
+
+void DictWriter::WriteEntries(bool (*wanted)(DictEntry const&)) {
+   for (DictEntry const& entry : _dict.entries) {
+      if (!wanted(entry) || !IsWritable(entry)) continue;
+      if (std::exchange(_needsGap, false)) AppendLine("", _text);
+      AppendLine(LineFor(entry).View(), _text);
+   }
+}
+
+Secret DictWriter::Finish() {
+   if (_text.empty()) AppendLine("", _text);
+   return std::move(_text);
 }
 
 char const* Describe(SaveStep step) {
@@ -191,6 +258,10 @@ char const* Describe(SaveStep step) {
 
 }
 
+void Tavrik::Lib::ReadDecrypted(Dictionary& dict, std::string_view text, int level) {
+   DictReader(dict, "<encrypted>", level).ReadDecrypted(text);
+}
+
 Bool Dictionary_Load(Dictionary* dict, char const* path, int level) {
    return DictionaryLoadFile(dict, path, level, false);
 }
@@ -205,7 +276,10 @@ Bool Dictionary_LoadFromBuffer(Dictionary* dict, char const* text, int level, Bo
 }
 
 Bool Dictionary_Write(Dictionary* dict, char const* path) {
-   auto const failure = SaveFile(path, FileContent(*dict));
+   DictWriter writer(*dict);
+   auto const content = dict->keys.safe ? writer.EncryptedFile() : writer.PlainFile();
+   if (!content) return false;
+   auto const failure = SaveFile(path, content->View());
    if (!failure) return true;
    Msg_Append(Describe(failure->step), path, Err_Errno2String(failure->error));
    return false;
@@ -214,8 +288,10 @@ Bool Dictionary_Write(Dictionary* dict, char const* path) {
 void Dictionary_SetFileHeader(char const* const* headerLines, Dictionary* dict) {
    AssertBug(dict, 0);
    std::list<DictLine> header;
-   for (; *headerLines; ++headerLines) header.push_back({*headerLines, nullptr});
-   auto const sameText = [](DictLine const& a, DictLine const& b) { return a.text == b.text; };
+   for (; *headerLines; ++headerLines) header.push_back({Secret(*headerLines)});
+   auto const sameText = [](DictLine const& a, DictLine const& b) {
+      return a.text.View() == b.text.View();
+   };
    auto const [missing, line] =
       std::mismatch(header.begin(), header.end(), dict->lines.begin(), dict->lines.end(), sameText);
    if (missing != header.end()) dict->lines.splice(dict->lines.begin(), header);

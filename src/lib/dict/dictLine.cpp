@@ -25,20 +25,19 @@ constexpr std::array<int, 256> EscapedBytes() {
    return set;
 }
 
-std::string Own(char* text, size_t length) {
-   HeapText const owned(text);
+Secret Own(char* text, size_t length) {
    if (!text) PanicMemAlloc();
-   return {text, length};
+   return Secret::Adopt(text, length);
 }
 
-std::string Escape(std::string_view value) {
+Secret Escape(std::string_view value) {
    static constexpr auto kEscaped = EscapedBytes();
    size_t length;
    char* escaped = Escape_Do(kEscape, kEscaped.data(), value.data(), value.size(), &length);
    return Own(escaped, length);
 }
 
-std::string Unescape(std::string_view value) {
+Secret Unescape(std::string_view value) {
    size_t length;
    char* plain = Escape_Undo(kEscape, value.data(), value.size(), &length);
    return Own(plain, length);
@@ -65,7 +64,7 @@ void HandOut(std::string_view line, char** lineText, char** name, char** value) 
    *name = *value = nullptr;
    if (auto const definition = ParseDefinition(line)) {
       *name = NewText(definition->name);
-      *value = NewText(definition->value);
+      *value = NewText(definition->value.View());
    }
 }
 
@@ -88,8 +87,17 @@ std::optional<Definition> ParseDefinition(std::string_view line) {
    return Definition{name, Unescape(value)};
 }
 
-std::string DefinitionLine(std::string_view name, std::string_view value) {
-   return std::string(name) + " = \"" + Escape(value) + '"';
+Secret DefinitionLine(std::string_view name, std::string_view value) {
+   Secret line(name);
+   line.Append(" = \"");
+   line.Append(Escape(value).View());
+   line.Append('"');
+   return line;
+}
+
+void AppendLine(std::string_view line, Secret& file) {
+   file.Append(line);
+   file.Append('\n');
 }
 
 bool IsDefinable(std::string_view name) {
@@ -118,12 +126,13 @@ int DictLL_ReadLine(FILE* stream, char** line, char** name, char** value) {
    char* text;
    size_t length;
    int const status = StdIO_ReadNextLine(stream, &text, 0, &length);
-   if (status == 2) HandOut(Own(text, length), line, name, value);
+   if (status == 2) HandOut(Own(text, length).View(), line, name, value);
    return status;
 }
 
 Bool DictLL_MarshalLine(DynBuf* output, char const* name, char const* value) {
-   std::string const line = (name ? DefinitionLine(name, value ? value : "") : value) + '\n';
+   Secret line = name ? DefinitionLine(name, value ? value : "") : Secret(value);
+   line.Append('\n');
    return DynBuf_Append(output, line.data(), line.size());
 }
 

@@ -110,7 +110,7 @@ DictValue::DictValue(int type, void const* value) : _type(type) {
 }
 
 DictValue::~DictValue() {
-   if (auto text = std::get_if<char*>(&_value)) free(*text);
+   if (auto text = std::get_if<char*>(&_value)) WipeAndFree()(*text);
 }
 
 void const* DictValue::Get() const {
@@ -139,10 +139,11 @@ char const* DictValue::AsText() const {
    }
 }
 
-std::string DictValue::FileText() const {
+Secret DictValue::FileText() const {
    char const* text = AsText();
-   std::string result = text ? text : "";
-   if (_type == DictBool || _type == DictTristate) Str_ToUpper(result.data());
+   Secret result(text ? text : "");
+   if (_type == DictBool || _type == DictTristate)
+      Str_ToUpper(reinterpret_cast<char*>(result.data()));
    return result;
 }
 

@@ -1,14 +1,15 @@
 #pragma once
 
-#include <string>
 #include <utility>
 #include <variant>
 
 #include <tavrik/lib/dictionary.h>
 
+#include "lib/misc/secret.h"
+
 namespace Tavrik::Lib {
 
-// A value of one of the types of DictType.
+// A value of one of the types of DictType. It may have been decrypted, so a text is wiped.
 class DictValue {
 public:
    // Copies what `value` points to. For texts that is the text itself, which may be null.
@@ -32,7 +33,7 @@ public:
    // Null for a null text. A number's text is valid until the thread's next call.
    char const* AsText() const;
    // As files hold it.
-   std::string FileText() const;
+   Secret FileText() const;
 
    // Of values of one type.
    bool operator==(DictValue const& other) const;

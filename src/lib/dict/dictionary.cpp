@@ -40,11 +40,11 @@ bool IsSecret(Dictionary const* dict, DictEntry const& entry) {
    size_t const keyLength = strlen(kKey);
    bool const isKey = entry.name.size() > keyLength &&
                       strcasecmp(entry.name.c_str() + entry.name.size() - keyLength, kKey) == 0;
-   return isKey || (dict->keySafe && !entry.clearText);
+   return isKey || (dict->keys.safe && !entry.clearText);
 }
 
 std::string LogText(DictValue const& value) {
-   if (value.Type() != DictTristate) return value.FileText();
+   if (value.Type() != DictTristate) return value.FileText().c_str();
    return std::to_string(*static_cast<int32_t const*>(value.Get()));
 }
 
@@ -138,6 +138,7 @@ void Dictionary::Clear() {
    entries.clear();
    lines.clear();
    modified = false;
+   execArguments.clear();
 }
 
 Dictionary* Dictionary_Create() {
@@ -150,6 +151,7 @@ void Dictionary_Free(Dictionary* dict) {
 
 void Dictionary_Clear(Dictionary* dict) {
    dict->Clear();
+   dict->keys = {};
 }
 
 void Dictionary_ClearPreserveKeys(Dictionary* dict) {

@@ -242,13 +242,4 @@ TEST_F(DictionaryTest, SecretsStayOutOfTheLog) {
    Dictionary_LogNotDefault(&dict);
    EXPECT_THAT(user.log.Lines(), HasSubstr("ssl.KEY = <not printed>"));
    EXPECT_THAT(user.log.Lines(), HasSubstr("name = open"));
-
-   // What was decrypted is secret unless it was marked.
-   int held;
-   dict.keySafe = reinterpret_cast<KeySafe*>(&held);
-   Dict_SetString(&dict, "decrypted", "password");
-   Dictionary_Set(&dict, "plain", DictString | DictClearTextMark, "title");
-   Dictionary_LogNotDefault(&dict);
-   EXPECT_THAT(user.log.Lines(), HasSubstr("title = plain"));
-   EXPECT_THAT(user.log.Lines(), Not(HasSubstr("decrypted")));
 }

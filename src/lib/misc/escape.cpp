@@ -1,11 +1,12 @@
 #include <tavrik/lib/escape.h>
 
 #include <algorithm>
-#include <cstdlib>
-#include <cstring>
 #include <exception>
-#include <string>
 #include <string_view>
+
+#include "lib/misc/secret.h"
+
+using Tavrik::Lib::Secret;
 
 namespace {
 
@@ -27,16 +28,14 @@ bool IsOctalDigit(char c) {
    return '0' <= c && c <= '7';
 }
 
-// Hands what `write` builds to the caller of an exported function.
+// Hands what `write` builds to the caller of an exported function. The values of encrypted
+// dictionaries come through here, so no copy is left behind.
 template <typename Write>
 char* NewTextOrNull(size_t* length, Write write) try {
-   std::string text;
+   Secret text;
    write(text);
-   auto result = static_cast<char*>(malloc(text.size() + 1));
-   if (!result) return nullptr;
-   memcpy(result, text.c_str(), text.size() + 1);
    if (length) *length = text.size();
-   return result;
+   return text.ReleaseText();
 } catch (std::exception const&) {
    return nullptr;
 }
@@ -44,19 +43,19 @@ char* NewTextOrNull(size_t* length, Write write) try {
 }
 
 char* Escape_Do(char escape, int const* set, void const* bytes, size_t size, size_t* length) {
-   return NewTextOrNull(length, [&](std::string& text) {
+   return NewTextOrNull(length, [&](Secret& text) {
       for (unsigned char byte : View(bytes, size)) {
          if (set[byte]) {
-            text += {escape, kDigits[byte >> 4], kDigits[byte & 0xF]};
+            for (char c : {escape, kDigits[byte >> 4], kDigits[byte & 0xF]}) text.Append(c);
          } else {
-            text += char(byte);
+            text.Append(char(byte));
          }
       }
    });
 }
 
 char* Escape_Undo(char escape, void const* bytes, size_t size, size_t* length) {
-   return NewTextOrNull(length, [&](std::string& text) {
+   return NewTextOrNull(length, [&](Secret& text) {
       for (auto rest = View(bytes, size); !rest.empty();) {
          int high = -1;
          int low = -1;
@@ -64,10 +63,10 @@ char* Escape_Undo(char escape, void const* bytes, size_t size, size_t* length) {
          if (rest[0] == escape && rest.size() > taken) high = HexDigit(rest[taken++]);
          if (high >= 0 && rest.size() > taken) low = HexDigit(rest[taken++]);
          if (low >= 0) {
-            text += char(high << 4 | low);
+            text.Append(char(high << 4 | low));
          } else {
             // The byte that ended an escape too early does not begin another one.
-            text += rest.substr(0, taken);
+            text.Append(rest.substr(0, taken));
          }
          rest.remove_prefix(taken);
       }
@@ -75,24 +74,24 @@ char* Escape_Undo(char escape, void const* bytes, size_t size, size_t* length) {
 }
 
 char* Escape_Sh(void const* bytes, size_t size, size_t* length) {
-   return NewTextOrNull(length, [&](std::string& text) {
-      text += '\'';
+   return NewTextOrNull(length, [&](Secret& text) {
+      text.Append('\'');
       for (char c : View(bytes, size)) {
          if (c == '\'') {
-            text += "'\"'\"'";
+            text.Append("'\"'\"'");
          } else {
-            text += c;
+            text.Append(c);
          }
       }
-      text += '\'';
+      text.Append('\'');
    });
 }
 
 char* Escape_AnsiToUnix(void const* bytes, size_t size, size_t* length) {
-   return NewTextOrNull(length, [&](std::string& text) {
+   return NewTextOrNull(length, [&](Secret& text) {
       for (char c : View(bytes, size)) {
-         if (c == '\n' && text.ends_with('\r')) text.pop_back();
-         text += c;
+         if (c == '\n' && text.View().ends_with('\r')) text.Resize(text.size() - 1);
+         text.Append(c);
       }
    });
 }

@@ -81,14 +81,29 @@ TAVRIK_API void Dictionary_SetFileHeader(char const* const* headerLines, Diction
 TAVRIK_API char* Dictionary_DeriveFileName(Dictionary* dict, char const* baseFile,
                                            char const* prefix, char const* suffix);
 
-// An encrypted dictionary is loaded, then unlocked; this version can't unlock any.
+// The interpreter line ("#!") of an executable dictionary. False when there is one already.
+TAVRIK_API Bool Dictionary_SetExecPath(Dictionary* dict, char const* interpreter);
+// Where the interpreter is no program and the user agrees, empties that line and keeps its
+// arguments for Dictionary_SetExecPath. True then, and when the user was told to edit the file.
+TAVRIK_API Bool Dictionary_PatchPathName(Dictionary* dict, char const* fileName);
+// For all who may read the file.
+TAVRIK_API Bool Dictionary_MakeExecutable(char const* path);
+
+// An encrypted dictionary is loaded, then unlocked, and from then on written encrypted. Its file
+// shows the leading comments and a copy of the marked entries. See <tavrik/lib/keySafe.h>.
 TAVRIK_API Bool Dictionary_IsEncrypted(Dictionary const* dict);
 TAVRIK_API KeySafe* Dictionary_GetKeySafe(Dictionary const* dict);
+// A new key for the ring's users; with null the dictionary becomes a plain one. A dictionary that
+// is still locked loses its content. A failure or an empty ring changes nothing.
+TAVRIK_API Bool Dictionary_Rekey(Dictionary* dict, KeySafeUserRing const* userRing);
+// Replaces all that the dictionary holds by the decrypted content. Only entries that the program
+// has marked since loading stay, and win; the others come back unmarked. A failure changes nothing.
+// A plain dictionary gives true as it is: who expects encryption asks Dictionary_IsEncrypted.
 TAVRIK_API Bool Dictionary_Unlock(Dictionary* dict, KeyLocatorState* locatorState,
-                                  KeySafeUserRing* userRing, int level);
+                                  KeySafeUserRing const* userRing, int level);
 TAVRIK_API Bool Dictionary_LoadAndUnlock(Dictionary* dict, char const* path,
-                                         KeyLocatorState* locatorState, KeySafeUserRing* userRing,
-                                         int level);
+                                         KeyLocatorState* locatorState,
+                                         KeySafeUserRing const* userRing, int level);
 
 // Typed access; the name is a printf format.
 TAVRIK_API char const* Dict_GetAny(Dictionary* dict, char const* defaultValue,
