@@ -114,8 +114,8 @@ TEST_F(QueryTest, RefusesHostileExpressions) {
          R"((()(]))(b*+\Q\E{2}())*)", R"((?(1)*+\Q\E{2}((\))))", "(?x)((}(a++#\n{1}))*)",
          "(?>(*ACCEPT))+", "(a?(?1)*b)(?R)", R"(a(?&n)(?<n>b*)*)",
          // What only looks like brackets hides nothing.
-         R"(\[(*ACCEPT)])", R"(\c[(*ACCEPT)])", R"(\c\(*ACCEPT))", "[[](*ACCEPT)]",
-         "[a](*ACCEPT)]"}) {
+         R"(\[(*ACCEPT)])", R"(\c[(*ACCEPT)])", R"(\c\(*ACCEPT))", "[[](*ACCEPT)]", "[a](*ACCEPT)]",
+         "[0-[:alpha:](*ACCEPT)]"}) {
       EXPECT_THROW(ByRegex(expression), std::runtime_error) << expression;
    }
    EXPECT_EQ(registry->ToString(), registered);

@@ -39,7 +39,8 @@ size_t MeasureBrackets(std::string_view text) {
       if (text[i] == '\\') {
          if (IsLongEscape(text.substr(i)) || text[i + 1] == 'Q' || text[i + 1] == 'E') return 0;
          ++i;
-      } else if (text[i] == '[') {  // only a class such as [:alpha:]
+      } else if (text[i] == '[') {  // only a class such as [:alpha:], and none where a range ends
+         if (text[i - 1] == '-') return 0;
          size_t const end = text.find_first_not_of("abcdefghijklmnopqrstuvwxyz", i + 2);
          if (text[i + 1] != ':' || end == text.npos || end == i + 2 || text.substr(end, 2) != ":]")
             return 0;

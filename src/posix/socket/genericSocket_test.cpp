@@ -88,6 +88,9 @@ TEST(GenericStream, AWaitForInputMayGiveUpWithoutHarm) {
 
 // Healthy connections must not fail because new ones can't be made.
 TEST(GenericStream, WaitsWhileNoDescriptorIsLeft) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "the sanitizer needs descriptors for its own checks";
+#endif
    ScopedPool pool;
    Conversation talk;
    talk.stream->SetReadTimeout(kHour);
