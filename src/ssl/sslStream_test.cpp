@@ -197,6 +197,31 @@ TEST_P(SslStream, WriteSomeCountsOnlyWhatIsOut) {
    EXPECT_TRUE(data.starts_with(received));
 }
 
+// There are more of them than workers, so none is left to complete anything for them.
+TEST(SslWorkers, SynchronousCallsInsideCompletionsNeedNoOtherWorker) {
+   TlsHost host;
+   auto const context = TestServerContext();
+   std::string const answer = RandomBytes(1 << 20);
+   std::deque<TlsConversation> talks;
+   while (talks.size() < 40) ASSERT_EQ(talks.emplace_back(context).ShakeAsServer(), "ok");
+   for (TlsConversation& talk : talks) {
+      talk.stream->AsyncRead(nullptr, 0, [&](System::Stream* stream, Exception*, int) {
+         for (int i = 0; i < 2; i++) EXPECT_EQ(ReadSome(*stream, 1), "?");
+         stream->Write(answer.data(), int(answer.size()));
+         stream->Close();
+      });
+      talk.peer.Write("?");
+   }
+   std::vector<std::jthread> readers;
+   for (TlsConversation& talk : talks)
+      readers.emplace_back([&] {
+         talk.peer.Write("?");
+         EXPECT_TRUE(talk.peer.ReadToEnd() == answer);
+      });
+   readers.clear();
+   host.pool.End();
+}
+
 // Knows nothing but the public interface.
 class ForeignStream : public ObjectImpl, public virtual System::Stream {
 public:

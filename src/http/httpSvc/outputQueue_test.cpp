@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 #include <tavrik/system/threadPool.h>
 
-#include "http/httpSvc/testServer.h"
+#include "http/httpSvc/testHttps.h"
 #include "posix/socket/testStream.h"
 
 // Answers that are larger than what sockets hold, and clients that take their time.
@@ -43,9 +43,12 @@ bool Reaches(std::atomic<int> const& count, int wanted) {
 
 Settings const kNoTimeout = {{"tavrik/http/writeTimeoutMs", "-1"}};
 
-TEST(HttpSlowClients, KeepNoMoreThanHalfOfAGroup) {
+class HttpSlowClients : public OverTcpAndTls {};
+INSTANTIATE_TEST_SUITE_P(, HttpSlowClients, testing::Bool(), OverTcpAndTls::Name);
+
+TEST_P(HttpSlowClients, KeepNoMoreThanHalfOfAGroup) {
    std::atomic<int> timedOut = 0;
-   TestServer server(kNoTimeout);
+   TestServer server(Transport(), kNoTimeout);
    server.Start([&](Request* request, Response* response) {
       bool const isHandler = request->GetPath() == "/";
       auto const answer = [&timedOut, isHandler, held = Ref<Response>(response)] {
@@ -74,8 +77,8 @@ TEST(HttpSlowClients, KeepNoMoreThanHalfOfAGroup) {
    EXPECT_THAT(log, testing::Not(HasSubstr("HTTP Transaction failed")));
 }
 
-TEST(HttpSlowClients, HaveTimeWhileTheyAreFew) {
-   TestServer server;
+TEST_P(HttpSlowClients, HaveTimeWhileTheyAreFew) {
+   TestServer server(Transport());
    server.Start([](Request*, Response* response) { Answer(*response, kLarge); });
    auto clients = Send(server, 11, kGet);
    std::this_thread::sleep_for(700ms);
@@ -83,10 +86,10 @@ TEST(HttpSlowClients, HaveTimeWhileTheyAreFew) {
 }
 
 // Two of these answers are within the limit, and a third one is not.
-TEST(HttpSlowClients, HaveACommonLimitForCompletedAnswers) {
+TEST_P(HttpSlowClients, HaveACommonLimitForCompletedAnswers) {
    std::string const body(30'000'000, 'x');
    std::atomic<int> completed = 0;
-   TestServer server(Settings{{"tavrik/http/maxBufferedResponseBytes", "30001000"}});
+   TestServer server(Transport(), Settings{{"tavrik/http/maxBufferedResponseBytes", "30001000"}});
    server.Start([&](Request*, Response* response) {
       response->Write(body.data(), int(body.size()));
       response->Complete();
@@ -104,10 +107,10 @@ TEST(HttpSlowClients, HaveACommonLimitForCompletedAnswers) {
 }
 
 // The handler fills the socket itself, as the unread answers to earlier requests would.
-TEST(HttpSlowClients, GetThePermissionToSendInItsPlace) {
+TEST_P(HttpSlowClients, GetThePermissionToSendInItsPlace) {
    constexpr int kLines = 400'000;
    std::promise<void> answered;
-   TestServer server(kNoTimeout);
+   TestServer server(Transport(), kNoTimeout);
    server.Start([&](Request*, Response* response) {
       for (int i = 0; i < kLines; i++) response->SendContinue();
       response->Write("end", 3);
@@ -125,10 +128,10 @@ TEST(HttpSlowClients, GetThePermissionToSendInItsPlace) {
 
 // A service in a real application. "/later" is answered by a timer.
 struct StoppingApp {
-   explicit StoppingApp(char const* seconds)
+   StoppingApp(TestTransport const& transport, char const* seconds)
       : settings(Settings{{"app/shutdownWaitTimeInSecs", seconds}}) {
       Service::InitApp(settings.config, log.logger.Get(), nullptr);
-      service.emplace().Start([this](Request* request, Response* response) {
+      service.emplace(&transport).Start([this](Request* request, Response* response) {
          auto const answer = [held = Ref<Response>(response)] {
             System::Try([&] { Answer(*held, kLarge); });
          };
@@ -145,8 +148,11 @@ struct StoppingApp {
    std::optional<TestService> service;
 };
 
-TEST(HttpStop, AnswersUnderWayArriveWhole) {
-   StoppingApp app("-1");
+class HttpStop : public OverTcpAndTls {};
+INSTANTIATE_TEST_SUITE_P(, HttpStop, testing::Bool(), OverTcpAndTls::Name);
+
+TEST_P(HttpStop, AnswersUnderWayArriveWhole) {
+   StoppingApp app(Transport(), "-1");
    TestClient idle = app.service->Connect(), late = app.service->Connect();
    auto clients = Send(*app.service, 2, kGet);
    clients.emplace_back(app.service->Connect()).Send("GET /later HTTP/1.1\r\n\r\n");
@@ -162,8 +168,8 @@ TEST(HttpStop, AnswersUnderWayArriveWhole) {
    EXPECT_THAT(app.log.Lines(), testing::Not(HasSubstr("Cutting off")));
 }
 
-TEST(HttpStop, WhatTakesTooLongIsCutAndLogged) {
-   StoppingApp app("1");
+TEST_P(HttpStop, WhatTakesTooLongIsCutAndLogged) {
+   StoppingApp app(Transport(), "1");
    auto clients = Send(*app.service, 2, kGet);
    ASSERT_TRUE(Reaches(app.begun, 2));
    Service::GetApp()->Stop();

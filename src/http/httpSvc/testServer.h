@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <functional>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -46,6 +47,31 @@ private:
    Function const _serve;
 };
 
+// What lies between TCP and HTTP. Here: nothing.
+class TestTransport {
+public:
+   // A client's end.
+   struct End {
+      std::function<bool(std::string const&)> send;
+      std::function<ssize_t(char*, size_t)> receive;
+   };
+
+   static TestTransport const* Plain() {
+      static TestTransport const plain;
+      return &plain;
+   }
+   virtual ~TestTransport() = default;
+
+   virtual Ref<System::ServerSocket> Serve(System::ServerSocket* socket) const { return socket; }
+   virtual End Connect(int socket) const {
+      return {[socket](std::string const& text) {
+                 return send(socket, text.data(), text.size(), MSG_NOSIGNAL) ==
+                        ssize_t(text.size());
+              },
+              [socket](char* buffer, size_t size) { return recv(socket, buffer, size, 0); }};
+   }
+};
+
 // A client without any manners: a bare connection.
 class TestClient {
 public:
@@ -54,17 +80,16 @@ public:
       setsockopt(_socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
    }
 
-   void Connect(int port) const {
+   void Connect(int port, TestTransport const* transport = TestTransport::Plain()) {
       sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(port)};
       address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
       EXPECT_EQ(connect(_socket.Get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+      _end = transport->Connect(_socket.Get());
    }
 
    int GetSocket() const { return _socket.Get(); }
 
-   void Send(std::string const& text) const {
-      EXPECT_EQ(send(_socket.Get(), text.data(), text.size(), MSG_NOSIGNAL), ssize_t(text.size()));
-   }
+   void Send(std::string const& text) const { EXPECT_TRUE(_end.send(text)); }
 
    // All that comes until the server closes.
    std::string ReadToEnd() {
@@ -111,26 +136,28 @@ private:
 
    bool ReadMore() {
       char buffer[65536];
-      ssize_t const count = recv(_socket.Get(), buffer, sizeof(buffer), 0);
+      ssize_t const count = _end.receive(buffer, sizeof(buffer));
       EXPECT_TRUE(count >= 0 || errno == ECONNRESET) << "waited in vain";
       if (count > 0) _received.append(buffer, count);
       return count > 0;
    }
 
    System::Descriptor _socket;
+   TestTransport::End _end;
    std::string _received;
 };
 
 // A service on a port of its own, not started yet. Needs an application and an enlisted thread.
 class TestService {
 public:
-   TestService() {
+   explicit TestService(TestTransport const* transport = TestTransport::Plain())
+      : _transport(transport) {
       System::GetSystemFactory()->CreateTCPServerSocket(_socket);
       _socket->BindAndListen("127.0.0.1", 0);
       Ref<System::TCPBindingInfo> address;
       _socket->GetTCPBindingInfo(address);
       port = address->GetPort();
-      CreateHttpSvc(_socket.Get(), nullptr, service);
+      CreateHttpSvc(transport->Serve(_socket.Get()).Get(), nullptr, service);
    }
    ~TestService() { service->Stop(); }
 
@@ -143,7 +170,7 @@ public:
 
    TestClient Connect() const {
       TestClient client;
-      client.Connect(port);
+      client.Connect(port, _transport);
       return client;
    }
    // One request on a connection of its own. The service closes it.
@@ -157,6 +184,7 @@ public:
    int port = 0;
 
 private:
+   TestTransport const* const _transport;
    Ref<System::TCPServerSocket> _socket;
 };
 
@@ -175,6 +203,8 @@ class TestServer : private TestHost, public TestService {
 public:
    explicit TestServer(System::Settings const& settings = {}, System::Settings const& pool = {})
       : TestHost(settings, pool) {}
+   explicit TestServer(TestTransport const& transport, System::Settings const& settings = {})
+      : TestHost(settings, {}), TestService(&transport) {}
 
    // Ends the pool and returns the log.
    std::string End() {
