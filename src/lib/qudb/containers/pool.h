@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include <tavrik/lib/memPool.h>
+#include <tavrik/lib/qudb/result.h>
 
 struct SyncRecMutex;
 
@@ -65,5 +66,10 @@ private:
    MemPool* _pool;
    PoolWord _base;
 };
+
+// The result for an allocation that failed.
+inline int NoMemory(Pool pool) {
+   return pool.IsBroken() ? QUDB_E_BAD_STATE : QUDB_E_NO_MEMORY;
+}
 
 }

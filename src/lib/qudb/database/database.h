@@ -32,11 +32,6 @@ inline Pool PoolOf(QudbDb* db) {
    return &db->pool;
 }
 
-// The result for an allocation that failed.
-inline int NoMemory(Pool pool) {
-   return pool.IsBroken() ? QUDB_E_BAD_STATE : QUDB_E_NO_MEMORY;
-}
-
 // Stores a copy of `text`, which may be null, and frees the old one. False leaves it as it was.
 [[nodiscard]] bool ReplaceText(Pool pool, PoolWord& stored, char const* text);
 

@@ -253,7 +253,7 @@ int Qudb_InitDbInterfaceFromMemMap(QudbDb* db, QudbMemMap* map) {
    Qudb_InitDbInterface(db, &pool, nullptr, header.dbHandle, false);
    if (header.dbHandle != 0) return QUDB_S_FALSE;
    int const result = Qudb_CreateDbData(db, header.name);
-   if (result < 0) return Pool(&pool).IsBroken() ? QUDB_E_BAD_STATE : result;
+   if (result < 0) return result;
    // One for the handle, one for the header.
    Qudb_AddRefDb(db);
    Qudb_AddRefDb(db);

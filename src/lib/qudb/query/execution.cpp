@@ -5,11 +5,12 @@
 #include <utility>
 #include <vector>
 
-#include <tavrik/lib/qudb/navigate.h>
 #include <tavrik/lib/qudb/path.h>
 #include <tavrik/lib/qudb/query.h>
 
 #include "lib/misc/heapText.h"
+#include "lib/qudb/context/place.h"
+#include "lib/qudb/navigation/steps.h"
 #include "lib/qudb/query/deadline.h"
 
 using namespace Tavrik::Qudb;
@@ -30,10 +31,11 @@ public:
       : _ctx(ctx), _error(error), _deadline(deadline) {}
 
    int Collect(QudbIterator const& iterator, QudbResultSet& results) {
-      if (int const result = Qudb_GetCurrentPath(_ctx, _currentPath); result < 0) {
-         return Fail(result, QUDB_EXEC_BAD_CURRENT_PATH, _currentPath);
+      PathBuffer current = "";
+      if (int const result = Qudb_GetCurrentPath(_ctx, current); result < 0) {
+         return Fail(result, QUDB_EXEC_BAD_CURRENT_PATH, current);
       }
-      return Search(iterator, _currentPath, &results);
+      return Search(iterator, current, &results);
    }
 
 private:
@@ -55,37 +57,35 @@ private:
 
    // The path of the placeholder "#/" or "##/", with cross references followed.
    int FindArray(char const* pattern, char const* base, char* placeholder) {
-      char path[QUDB_MAX_PATH];
-      int result = QudbUtil_GetAbsPath(base, pattern, path);
-      if (result < 0) return result;
-      bool const local = QudbUtil_IsPathLocalArrayIndex(path);
-      if ((result = QudbUtil_GetParentPath(path, path)) < 0) return result;
-      if ((result = Qudb_GetAbsPath(_ctx, path, placeholder)) < 0) return result;
-      if ((result = Qudb_IsValidSchemaPath(_ctx, placeholder)) != 0) {
-         return result < 0 ? result : QUDB_E_NO_SCHEMA;
-      }
-      std::strcpy(path, placeholder);
-      return QudbUtil_GetAbsPath(path, local ? "##" : "#", placeholder);
+      PathBuffer path;
+      if (QudbUtil_GetAbsPath(base, pattern, path) < 0) return QUDB_E_BAD_PATH;
+      char const* const mark = QudbIsPathLocalArrayIndex(path) ? "##/" : "#/";
+      if (!QudbGetParentPath(path, path)) return QUDB_E_BAD_PATH;
+      DbLock const lock(_ctx);
+      if (!lock) return QUDB_E_BAD_STATE;
+      Place parent(_ctx);
+      if (int const result = parent.Resolve(path); result < 0) return result;
+      if (!parent.Schema()) return QUDB_E_NO_SCHEMA;
+      return Join(placeholder, parent.Path(), mark) ? QUDB_S_OK : QUDB_E_BAD_PATH;
    }
 
    // 0, or 1 behind the last element.
    int StepToNextElement(char* element) {
-      char sibling[QUDB_MAX_PATH];
-      int result = Qudb_GetNextSibling(_ctx, element, sibling);
-      if (result == 0) result = QudbUtil_GetAbsPath(_currentPath, sibling, element);
-      return result == 0 && !QudbUtil_IsPathArrayIndex(element) ? QUDB_S_FALSE : result;
+      DbLock const lock(_ctx);
+      int const result = lock ? StepToNextSibling(_ctx, element) : QUDB_E_BAD_STATE;
+      return result == QUDB_S_OK && !IsElement(element) ? QUDB_S_FALSE : result;
    }
 
    // Without `results` the first match gives true.
    int Search(QudbIterator const& iterator, char const* base, QudbResultSet* results) {
-      char element[QUDB_MAX_PATH];
+      PathBuffer element;
       int result = FindArray(iterator.path, base, element);
       if (result < 0) return Fail(result, QUDB_EXEC_BAD_ITERATOR, iterator.path);
-      bool const local = QudbUtil_IsPathLocalArrayIndex(element);
+      bool const local = QudbIsPathLocalArrayIndex(element);
       while ((result = StepToNextElement(element)) == 0) {
          if (IsLate()) return QUDB_E_TIMEOUT;
          // The parent may have both kinds of arrays.
-         if (QudbUtil_IsPathLocalArrayIndex(element) != local) continue;
+         if (QudbIsPathLocalArrayIndex(element) != local) continue;
          int const verdict = Evaluate(iterator.expression, element);
          if (verdict < 0 || (verdict && !results)) return verdict;
          if (verdict) results->paths.append(element, std::strlen(element) + 1);
@@ -121,7 +121,7 @@ private:
    int Read(QudbTerm const& term, char const* element, HeapText& owner, char const*& text) {
       text = term.text;
       if (!term.isKey) return QUDB_S_OK;
-      char path[QUDB_MAX_PATH];
+      PathBuffer path;
       char* value = nullptr;
       int result = QudbUtil_GetAbsPath(element, term.text, path);
       if (result >= 0) result = Qudb_AllocGet(_ctx, nullptr, path, &value);
@@ -149,7 +149,6 @@ private:
    QudbCtx* const _ctx;
    QudbExecError* const _error;
    QueryClock::time_point const _deadline;
-   char _currentPath[QUDB_MAX_PATH] = "";
    std::vector<Pending> _pending;
    unsigned _steps = 0;
 };

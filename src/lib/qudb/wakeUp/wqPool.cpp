@@ -50,10 +50,6 @@ private:
    bool const _held;
 };
 
-int NoMemory(WQPool* wqp) {
-   return Pool(&wqp->pool).IsBroken() ? QUDB_E_BAD_STATE : QUDB_E_NO_MEMORY;
-}
-
 WaitEntry* EntryOf(WQPool* wqp, WQPoolRegistration const* registration) {
    return Pool(&wqp->pool).NonNullAt<WaitEntry>(registration->entry);
 }
@@ -75,7 +71,7 @@ WaitEntry* FindEntry(WQPool* wqp, IQudbPoll* poll) {
 int AddEntry(WQPool* wqp, IQudbPoll* poll, WaitEntry*& entry) {
    Pool const pool(&wqp->pool);
    void* const block = pool.Allocate(sizeof(WaitEntry));
-   if (!block) return NoMemory(wqp);
+   if (!block) return NoMemory(pool);
    entry = new (block) WaitEntry{.next = wqp->data->entries,
                                  .addrSpaceId = wqp->addrSpaceId,
                                  .process = pool.IsShared() ? Tavrik::Lib::ThisProcess() : 0};
@@ -151,7 +147,7 @@ int WQPool_CreatePoolData(WQPool* wqp, char const* name) {
    if (!block || (name && !copy)) {
       pool.Free(block);
       pool.Free(copy);
-      return NoMemory(wqp);
+      return NoMemory(pool);
    }
    wqp->data = new (block) WQPoolData{.name = pool.OffsetOf(copy)};
    char mutexName[256] = "";
@@ -176,7 +172,7 @@ int WQPool_Register(WQPool* wqp, IQudbPoll* poll, QudbPollFn fn, void* data,
    std::shared_ptr<Watcher> watcher;
    PoolGuard const guard(wqp);
    void* const block = guard ? pool.Allocate(sizeof(WQPoolRegistration)) : nullptr;
-   if (!block) return NoMemory(wqp);
+   if (!block) return NoMemory(pool);
 
    WaitEntry* entry = FindEntry(wqp, poll);
    int result = entry ? QUDB_S_OK : AddEntry(wqp, poll, entry);
