@@ -25,6 +25,8 @@ namespace {
 
 // Works with absolute paths, so the context's current path never changes. A verdict is 1 for true,
 // 0 for false, or a negative code.
+//
+// Search and Evaluate recurse for each EXISTS: what needs buffers stays out of their frames.
 class Execution {
 public:
    Execution(QudbCtx* ctx, QudbExecError* error, QueryClock::time_point deadline)
@@ -56,7 +58,7 @@ private:
    bool IsLate() { return ++_steps % 64 == 0 && QueryClock::now() > _deadline; }
 
    // The path of the placeholder "#/" or "##/", with cross references followed.
-   int FindArray(char const* pattern, char const* base, char* placeholder) {
+   [[gnu::noinline]] int FindArray(char const* pattern, char const* base, char* placeholder) {
       PathBuffer path;
       if (QudbUtil_GetAbsPath(base, pattern, path) < 0) return QUDB_E_BAD_PATH;
       char const* const mark = QudbIsPathLocalArrayIndex(path) ? "##/" : "#/";
@@ -130,7 +132,8 @@ private:
       return result < 0 ? Fail(result, QUDB_EXEC_BAD_KEY, term.text) : QUDB_S_OK;
    }
 
-   int Compare(QudbExpression::Comparison const& comparison, char const* element) {
+   [[gnu::noinline]] int Compare(QudbExpression::Comparison const& comparison,
+                                 char const* element) {
       HeapText leftOwner, rightOwner;
       char const *left, *right;
       if (int const result = Read(*comparison.left, element, leftOwner, left)) return result;
