@@ -65,13 +65,13 @@ public:
 private:
    bool GoesOn() const { return _lock && _data.state.Read() != QudbCtxData::kFreed; }
 
-   bool IsWanted(Registration const& registration) const {
+   bool IsWanted(QudbCbEntry const& registration) const {
       return !registration.isRemoved &&
              !(_data.suppressCount && registration.flags & QUDB_CB_SUPPRESSIBLE);
    }
 
    void DeliverAll() {
-      for (Registration& registration : RegistrationsOf(_db, _data)) {
+      for (QudbCbEntry& registration : RegistrationsOf(_db, _data)) {
          while (registration.isPending && IsWanted(registration)) {
             DeliverNext(registration);
             if (!GoesOn()) return;
@@ -81,7 +81,7 @@ private:
    }
 
    // The first pending change, and all others of the same instance of the registered path.
-   UpdateList TakeBatch(Registration& registration) {
+   UpdateList TakeBatch(QudbCbEntry& registration) {
       Pool const pool = PoolOf(_db);
       UpdateList batch(pool);
       if (!registration.changes) return batch;
@@ -98,7 +98,7 @@ private:
       return batch;
    }
 
-   void DeliverNext(Registration& registration) {
+   void DeliverNext(QudbCbEntry& registration) {
       UpdateList const batch = TakeBatch(registration);
       registration.isPending = registration.changes && registration.Changes(PoolOf(_db)).Size() > 0;
       QudbUpdateInfo* const updates = batch.First();
@@ -120,7 +120,7 @@ private:
    // Once the state is idle and the lock free, another thread may free the context.
    int Finish() {
       if (_lock) {
-         RemoveRegistrations(_db, _data, [](Registration const& each) { return each.isRemoved; });
+         RemoveRegistrations(_db, _data, [](QudbCbEntry const& each) { return each.isRemoved; });
          _data.signalled = false;
          if (_data.pendingSignal) Wake(_db, _data);
       }
@@ -156,7 +156,7 @@ int RegisterPoll(QudbCtx* ctx, IQudbPoll* poll, QudbPollFn fn, void* fnData) {
    if (int const result = WQPool_Register(&queues, poll, fn, fnData, &registration); result < 0)
       return result;
    data.pollRegistration = PoolOf(ctx->db).OffsetOf(registration);
-   for (Registration const& each : RegistrationsOf(ctx->db, data)) {
+   for (QudbCbEntry const& each : RegistrationsOf(ctx->db, data)) {
       if (each.isPending) Wake(ctx->db, data);
    }
    return QUDB_S_OK;

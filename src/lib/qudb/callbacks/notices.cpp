@@ -45,8 +45,8 @@ bool Notices::Add(QudbUpdateInfo const& update) {
    Bool exact;
    for (HSTNode const* node = HSTAA_FindPrefix(&tree, update.path, &exact); node;
         node = pool.At<HSTNode>(node->parent), exact = false) {
-      for (Watcher const& watcher : PoolList<Watcher>(pool, node->value)) {
-         auto& registration = *pool.NonNullAt<Registration>(watcher.registration);
+      for (QudbCbNode const& watcher : PoolList<QudbCbNode>(pool, node->value)) {
+         auto& registration = *pool.NonNullAt<QudbCbEntry>(watcher.registration);
          bool const matches = exact || registration.flags & QUDB_CB_SUBTREE;
          if (matches && !registration.isRemoved && !Offer(registration, update)) return false;
       }
@@ -54,7 +54,7 @@ bool Notices::Add(QudbUpdateInfo const& update) {
    return true;
 }
 
-bool Notices::Offer(Registration& registration, QudbUpdateInfo const& update) {
+bool Notices::Offer(QudbCbEntry& registration, QudbUpdateInfo const& update) {
    Pool const pool = PoolOf(_db);
    auto const& context = *pool.NonNullAt<QudbCtxData>(registration.context);
    if (registration.context == _committer && context.ignoreOwn) {

@@ -26,15 +26,15 @@ public:
 
 private:
    struct Notice {
-      Registration* registration;
+      QudbCbEntry* registration;
       Change* change;  // null when the registration doesn't want it
    };
    struct Outdated {
-      Registration* registration;
+      QudbCbEntry* registration;
       QudbUpdateInfo const* by;
    };
 
-   bool Offer(Registration& registration, QudbUpdateInfo const& update);
+   bool Offer(QudbCbEntry& registration, QudbUpdateInfo const& update);
    void DropOutdated();
 
    QudbDb* const _db;

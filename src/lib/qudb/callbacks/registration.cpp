@@ -9,7 +9,7 @@ namespace {
 
 void FreeWatchers(MemPool* table, PoolWord list) {
    Pool const pool(table);
-   while (auto const watcher = pool.At<Watcher>(list)) {
+   while (auto const watcher = pool.At<QudbCbNode>(list)) {
       list = watcher->next;
       pool.Free(watcher);
    }
@@ -17,7 +17,7 @@ void FreeWatchers(MemPool* table, PoolWord list) {
 
 Bool AddWatcher(HST* tree, PoolWord list, PoolWord registration, PoolWord* longer) {
    Pool const pool(&tree->pool);
-   auto const watcher = pool.New<Watcher>();
+   auto const watcher = pool.New<QudbCbNode>();
    if (!watcher) return false;
    *watcher = {list, registration};
    *longer = pool.OffsetOf(watcher);
@@ -27,7 +27,7 @@ Bool AddWatcher(HST* tree, PoolWord list, PoolWord registration, PoolWord* longe
 Bool RemoveWatcher(HST* tree, PoolWord list, PoolWord registration, PoolWord* shorter) {
    Pool const pool(&tree->pool);
    *shorter = list;
-   for (PoolWord* link = shorter; auto const watcher = pool.At<Watcher>(*link);
+   for (PoolWord* link = shorter; auto const watcher = pool.At<QudbCbNode>(*link);
         link = &watcher->next) {
       if (watcher->registration != registration) continue;
       *link = watcher->next;
@@ -41,17 +41,17 @@ Bool CloneWatchers(HST* tree, PoolWord list, PoolWord* copy) {
    Pool const pool(&tree->pool);
    *copy = 0;
    PoolWord* end = copy;
-   for (Watcher const& watcher : PoolList<Watcher>(pool, list)) {
+   for (QudbCbNode const& watcher : PoolList<QudbCbNode>(pool, list)) {
       if (!AddWatcher(tree, 0, watcher.registration, end)) {
          FreeWatchers(&tree->pool, *copy);
          return false;
       }
-      end = &pool.At<Watcher>(*end)->next;
+      end = &pool.At<QudbCbNode>(*end)->next;
    }
    return true;
 }
 
-int Register(QudbCtx* ctx, char const* givenPath, Registration const& wanted) {
+int Register(QudbCtx* ctx, char const* givenPath, QudbCbEntry const& wanted) {
    QudbDb* const db = ctx->db;
    Pool const pool = PoolOf(db);
    DbLock const lock(ctx);
@@ -61,7 +61,7 @@ int Register(QudbCtx* ctx, char const* givenPath, Registration const& wanted) {
    if (!path) return QUDB_E_BAD_PATH;
    if (!FindSchema(db, path)) return QUDB_E_NO_SCHEMA;
 
-   auto const registration = pool.New<Registration>();
+   auto const registration = pool.New<QudbCbEntry>();
    if (!registration) return NoMemory(pool);
    *registration = wanted;
    registration->context = pool.OffsetOf(ctx->data);
@@ -70,27 +70,27 @@ int Register(QudbCtx* ctx, char const* givenPath, Registration const& wanted) {
    HSTAA tree = CallbackTreeOf(db);
    if ((wantsUpdates && !registration->changes) || !ReplaceText(pool, registration->path, path) ||
        !HSTAA_Insert(&tree, path, pool.OffsetOf(registration))) {
-      FreeRegistration(db, registration);
+      QudbFreeCb(db, registration);
       return NoMemory(pool);
    }
    registration->next = std::exchange(ctx->data->registrations, pool.OffsetOf(registration));
    return QUDB_S_OK;
 }
 
-int QudbCtxRegisterCb(QudbCtx* ctx, char const* path, Registration const& wanted) {
+int QudbCtxRegisterCb(QudbCtx* ctx, char const* path, QudbCbEntry const& wanted) {
    int const result = Register(ctx, path, wanted);
    if (result < 0)
       Warning("Qudb_RegisterCallback failed: %s (%s)\n", *Logged(path), Qudb_GetErrorText(result));
    return result;
 }
 
-int QudbCtxUnregisterCb(QudbCtx* ctx, char const* givenPath, Registration const& wanted) {
+int QudbCtxUnregisterCb(QudbCtx* ctx, char const* givenPath, QudbCbEntry const& wanted) {
    DbLock const lock(ctx);
    if (!lock) return QUDB_E_BAD_STATE;
    PathBuffer buffer;
    char const* const path = QudbGetAbsPath(ctx->data->currentPath, givenPath, buffer);
    if (!path) return QUDB_E_BAD_PATH;
-   for (Registration& registration : RegistrationsOf(ctx->db, *ctx->data)) {
+   for (QudbCbEntry& registration : RegistrationsOf(ctx->db, *ctx->data)) {
       if (registration.isRemoved || registration.clientData != wanted.clientData ||
           registration.isCompletion != wanted.isCompletion ||
           !QudbStrEqual(PoolOf(ctx->db).Text(registration.path), path))
@@ -98,7 +98,7 @@ int QudbCtxUnregisterCb(QudbCtx* ctx, char const* givenPath, Registration const&
       registration.isRemoved = true;
       if (ctx->data->nesting == 0)
          RemoveRegistrations(ctx->db, *ctx->data,
-                             [](Registration const& each) { return each.isRemoved; });
+                             [](QudbCbEntry const& each) { return each.isRemoved; });
       return QUDB_S_OK;
    }
    return QUDB_S_FALSE;
@@ -115,19 +115,19 @@ HSTAA CallbackTreeOf(QudbDb* db) {
            RemoveWatcher};
 }
 
-bool CreateCallbackTree(QudbDb* db) {
+bool QudbCbCreateCbTree(QudbDb* db) {
    HSTAA tree = CallbackTreeOf(db);
    if (!HST_CreateTreeData(&tree, '/', 0, 10, 10)) return false;
    db->data->callbacks = PoolOf(db).OffsetOf(tree.data);
    return true;
 }
 
-void DestroyCallbackTree(QudbDb* db) {
+void QudbCbFreeCbTree(QudbDb* db) {
    HSTAA tree = CallbackTreeOf(db);
    HST_FreeTree(&tree);
 }
 
-void FreeRegistration(QudbDb* db, Registration* registration) {
+void QudbFreeCb(QudbDb* db, QudbCbEntry* registration) {
    Pool const pool = PoolOf(db);
    HSTAA tree = CallbackTreeOf(db);
    char const* const path = pool.Text(registration->path);

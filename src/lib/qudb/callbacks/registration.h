@@ -8,7 +8,7 @@
 // Who watches what. All under the database's lock.
 namespace Tavrik::Qudb {
 
-struct Registration {
+struct QudbCbEntry {
    PoolWord next;  // of the same context
    PoolWord context;
    PoolWord path;
@@ -23,7 +23,7 @@ struct Registration {
 };
 
 // A node of the callback tree has a list of these: the registrations that hold for its path.
-struct Watcher {
+struct QudbCbNode {
    PoolWord next;
    PoolWord registration;
 };
@@ -44,24 +44,24 @@ private:
    PoolWord _at;
 };
 
-inline PoolList<Registration> RegistrationsOf(QudbDb* db, QudbCtxData const& data) {
+inline PoolList<QudbCbEntry> RegistrationsOf(QudbDb* db, QudbCtxData const& data) {
    return {PoolOf(db), data.registrations};
 }
 
 HSTAA CallbackTreeOf(QudbDb* db);
-bool CreateCallbackTree(QudbDb* db);
-void DestroyCallbackTree(QudbDb* db);
+bool QudbCbCreateCbTree(QudbDb* db);
+void QudbCbFreeCbTree(QudbDb* db);
 
 // Takes it out of the tree and frees it, once it has left its context's list.
-void FreeRegistration(QudbDb* db, Registration* registration);
+void QudbFreeCb(QudbDb* db, QudbCbEntry* registration);
 
 template <class Predicate>
 void RemoveRegistrations(QudbDb* db, QudbCtxData& data, Predicate shallGo) {
    for (PoolWord* link = &data.registrations; *link;) {
-      auto const registration = PoolOf(db).NonNullAt<Registration>(*link);
+      auto const registration = PoolOf(db).NonNullAt<QudbCbEntry>(*link);
       if (shallGo(*registration)) {
          *link = registration->next;
-         FreeRegistration(db, registration);
+         QudbFreeCb(db, registration);
       } else {
          link = &registration->next;
       }

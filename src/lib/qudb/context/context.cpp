@@ -74,7 +74,7 @@ void DestroyContext(QudbCtx* ctx, DbLock const& lock) {
    QudbDb* const db = ctx->db;
    QudbCtxData* const data = std::exchange(ctx->data, nullptr);
    if (lock) {
-      RemoveRegistrations(db, *data, [](Registration const&) { return true; });
+      RemoveRegistrations(db, *data, [](QudbCbEntry const&) { return true; });
       Delist(db, data);
       FreeData(db, data);
    }

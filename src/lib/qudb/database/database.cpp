@@ -41,7 +41,7 @@ int CreateParts(QudbDb* db, char const* name) {
       *tree = pool.OffsetOf(TreeLinks::Create(pool));
       if (!*tree) return NoMemory(pool);
    }
-   if (!CreateCallbackTree(db) || !ReplaceText(pool, data.name, name)) return NoMemory(pool);
+   if (!QudbCbCreateCbTree(db) || !ReplaceText(pool, data.name, name)) return NoMemory(pool);
 
    WQPool queues = WaitQueuesOf(db);
    if (int const result = WQPool_CreatePoolData(&queues, name); result < 0) return result;
@@ -58,7 +58,7 @@ void DestroyData(QudbDb* db) {
    Pool const pool = PoolOf(db);
    QudbDbData& data = *db->data;
    if (!pool.IsBroken()) {
-      if (data.callbacks) DestroyCallbackTree(db);
+      if (data.callbacks) QudbCbFreeCbTree(db);
       if (data.tuples) DestroyTuples(db);
       if (data.schema) DestroySchema(db);
       for (PoolWord tree : {data.mounts, data.connections}) {

@@ -160,7 +160,7 @@ private:
    int Descend() {
       if (int const result = IsPartOfTree(); result != QUDB_S_OK) return result;
       if (int const result = _postOrder ? 0 : Visit(); result < 0) return result;
-      int const stepped = StepToFirstChild(_ctx, _path);
+      int const stepped = QudbCtxGetFirstChild(_ctx, _path);
       int const result = stepped == QUDB_S_FALSE && _postOrder ? Visit() : 0;
       return result < 0 ? result : stepped;
    }
@@ -168,7 +168,7 @@ private:
    // To the next sibling of the node or of an ancestor; 1 when back at the root.
    int MoveOn(size_t rootLength) {
       while (std::strlen(_path) > rootLength) {
-         if (int const result = StepToNextSibling(_ctx, _path); result != QUDB_S_FALSE)
+         if (int const result = QudbCtxGetNextSibling(_ctx, _path); result != QUDB_S_FALSE)
             return result;
          _path[Parent(_path).size()] = '\0';
          if (int const result = _postOrder ? Visit() : 0; result < 0) return result;
@@ -188,7 +188,7 @@ private:
 
 namespace Tavrik::Qudb {
 
-int StepToFirstChild(QudbCtx* ctx, char* path) {
+int QudbCtxGetFirstChild(QudbCtx* ctx, char* path) {
    auto const schema = SchemaOf(ctx->db);
    SchemaNode const* const node = FindSchema(ctx->db, path);
    if (!node) return QUDB_S_FALSE;
@@ -197,7 +197,7 @@ int StepToFirstChild(QudbCtx* ctx, char* path) {
    return StepTo(path, path, child ? NameBelow(own, schema.PathOf(child)) : Name());
 }
 
-int StepToNextSibling(QudbCtx* ctx, char* path) {
+int QudbCtxGetNextSibling(QudbCtx* ctx, char* path) {
    if (IsElement(path)) return StepToNextElement(ctx, path);
    auto const schema = SchemaOf(ctx->db);
    PathBuffer buffer;
@@ -210,11 +210,11 @@ int StepToNextSibling(QudbCtx* ctx, char* path) {
 }
 
 int Qudb_GetFirstChild(QudbCtx* ctx, char const* path, char* out) {
-   return StepRelative(ctx, path, out, StepToFirstChild);
+   return StepRelative(ctx, path, out, QudbCtxGetFirstChild);
 }
 
 int Qudb_GetNextSibling(QudbCtx* ctx, char const* path, char* out) {
-   return StepRelative(ctx, path, out, StepToNextSibling);
+   return StepRelative(ctx, path, out, QudbCtxGetNextSibling);
 }
 
 int Qudb_GetArraySize(QudbCtx* ctx, char const* arrayPath, int* count) {

@@ -6,7 +6,7 @@
 // canonical `path` by where it leads and gives 0, or leaves it and gives 1 or a failure.
 namespace Tavrik::Qudb {
 
-int StepToFirstChild(QudbCtx* ctx, char* path);
-int StepToNextSibling(QudbCtx* ctx, char* path);
+int QudbCtxGetFirstChild(QudbCtx* ctx, char* path);
+int QudbCtxGetNextSibling(QudbCtx* ctx, char* path);
 
 }

@@ -61,7 +61,7 @@ private:
       if (!hasLine && !_schemaMode) return false;
       SchemaNode const* const node = FindSchema(_ctx->db, _path);
       PathBuffer child;
-      bool hasChild = StepToFirstChild(_ctx, Join(child, _path)) == QUDB_S_OK;
+      bool hasChild = QudbCtxGetFirstChild(_ctx, Join(child, _path)) == QUDB_S_OK;
       bool const isOneBranch = node && node->type == QUDB_TYPE_ONEOF && !_schemaMode;
       if (hasLine) {
          StartLine();
@@ -90,7 +90,7 @@ private:
    }
 
    bool StepToSibling() {
-      if (!_schemaMode) return StepToNextSibling(_ctx, _path) == QUDB_S_OK;
+      if (!_schemaMode) return QudbCtxGetNextSibling(_ctx, _path) == QUDB_S_OK;
       auto const schema = SchemaOf(_ctx->db);
       PathBuffer own;
       QudbUtil_GetSchemaPath(_path, own);

@@ -38,7 +38,9 @@ TEST_F(QudbPrint, StateIsLogged) {
    Set({{"/a/x/", "1"}});
    Qudb_PrintTuples(ctx, "a");
    Qudb_PrintDbCallbacks(db);
-   QudbCbPrintTree(db);
+   HSTAA tree;
+   QudbDbGetCbTree(db, &tree);
+   QudbCbPrintTree(&tree);
    Qudb_PrintDbStats(db, false);
    for (char const* line : {"  SET(/a/x/, 1)\n", "CB 0 : /a/ (3) \n", "  a(1)  [ /a/,0x",
                             " xrefs=4 subs=0 cnxs=0\n", "   updates=1        path=/a/\n"})

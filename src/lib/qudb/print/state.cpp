@@ -27,7 +27,7 @@ void ForEachTuple(QudbDb* db, char const* path, Print print) {
 
 std::string Printed(char const* format, ...) TAVRIK_PRINTF(1, 2);
 std::string Printed(char const* format, ...) {
-   char text[2 * QUDB_MAX_PATH];
+   char text[5 * QUDB_MAX_PATH];  // for an escaped path
    va_list arguments;
    va_start(arguments, format);
    std::vsnprintf(text, sizeof text, format, arguments);
@@ -35,19 +35,14 @@ std::string Printed(char const* format, ...) {
    return text;
 }
 
-void QudbCbPrintSubtree(HST* tree, HSTNode* node, int level) {
-   Pool const pool(&tree->pool);
-   std::string line(2 * level, ' ');
-   line += *Logged(HST_GetKey(tree, node));
-   line += Printed("(%d) ", int(node->subtreeCount));
-   for (Watcher const& watcher : PoolList<Watcher>(pool, node->value)) {
-      auto const& registration = *pool.At<Registration>(watcher.registration);
-      line += Printed(" [ %s,%p ]", *Logged(pool.Text(registration.path)),
+std::string Described(Pool pool, PoolWord list) {
+   std::string text;
+   for (QudbCbNode const& watcher : PoolList<QudbCbNode>(pool, list)) {
+      auto const& registration = *pool.At<QudbCbEntry>(watcher.registration);
+      text += Printed(" [ %s,%p ]", *Logged(pool.Text(registration.path)),
                       pool.At<void>(registration.context));
    }
-   Warning("%s\n", line.c_str());
-   for (int i = 0; HSTNode* const child = HST_GetChild(tree, node, i); ++i)
-      QudbCbPrintSubtree(tree, child, level + 1);
+   return text;
 }
 
 }
@@ -100,7 +95,7 @@ void Qudb_PrintDbCallbacks(QudbDb* db) {
    for (QudbCtxData& context : ContextsOf(db)) {
       Warning("On context %p : \n", &context);
       int number = 0;
-      for (Registration const& registration : RegistrationsOf(db, context))
+      for (QudbCbEntry const& registration : RegistrationsOf(db, context))
          Warning("CB %d : %s (%x) \n", number++, *Logged(PoolOf(db).Text(registration.path)),
                  registration.flags);
    }
@@ -111,7 +106,7 @@ int QudbGetNumCallbacksOnCtx(QudbDb* db, QudbCtxData* ctxData) {
    DbLock const lock(db);
    if (!lock) return QUDB_E_BAD_STATE;
    int count = 0;
-   for ([[maybe_unused]] Registration const& registration : RegistrationsOf(db, *ctxData)) ++count;
+   for ([[maybe_unused]] QudbCbEntry const& registration : RegistrationsOf(db, *ctxData)) ++count;
    return count;
 }
 
@@ -123,12 +118,24 @@ int QudbGetNumDbCallbacks(QudbDb* db) {
    return count;
 }
 
-void QudbCbPrintTree(QudbDb* db) {
-   DbLock const lock(db);
-   if (!lock) return;
-   HSTAA tree = CallbackTreeOf(db);
-   QudbCbPrintSubtree(&tree, HST_GetRoot(&tree), 0);
-   Warning("Size = %d\n", int(HST_GetSize(&tree)));
+void QudbDbGetCbTree(QudbDb* db, HSTAA* tree) {
+   *tree = CallbackTreeOf(db);
+}
+
+void QudbCbPrintTree(HST* tree) {
+   QudbCbPrintSubtree(tree, HST_GetRoot(tree), 0);
+   Warning("Size = %d\n", int(HST_GetSize(tree)));
+}
+
+void QudbCbPrintSubtree(HST* tree, HSTNode* node, int level) {
+   Warning("%*s%s(%d) %s\n", 2 * level, "", *Logged(HST_GetKey(tree, node)),
+           int(node->subtreeCount), Described(&tree->pool, node->value).c_str());
+   for (int i = 0; HSTNode* const child = HST_GetChild(tree, node, i); ++i)
+      QudbCbPrintSubtree(tree, child, level + 1);
+}
+
+void QudbCbPrintCbNodeList(HST* tree, PoolWord list) {
+   Warning("%s\n", Described(&tree->pool, list).c_str());
 }
 
 void Qudb_PrintDbStats(QudbDb* db, Bool all) {
@@ -145,7 +152,7 @@ void Qudb_PrintDbStats(QudbDb* db, Bool all) {
    for (QudbCtxData& context : ContextsOf(db)) {
       Warning("Context(%2d)=%p stmts=%-8d name=%s\n", ++number, &context,
               int(TransactionOf(db, context).Size()), *Logged(pool.Text(context.name)));
-      for (Registration const& registration : RegistrationsOf(db, context)) {
+      for (QudbCbEntry const& registration : RegistrationsOf(db, context)) {
          int const pending = registration.changes ? int(registration.Changes(pool).Size()) : 0;
          if (all || pending > 0)
             Warning("   updates=%-8d path=%s\n", pending, *Logged(pool.Text(registration.path)));
