@@ -102,7 +102,9 @@ public:
       Qudb_FreeMemMap(_map);
    }
 
+   // Whatever ran before, all sizes and both kinds pay for new pages.
    double Fill(Paths const& paths) {
+      malloc_trim(0);
       return Nanoseconds(
          paths.size(),
          [&] {
@@ -211,6 +213,7 @@ Costs Measure(Database::Kind kind, int values) {
    costs.query =
       Nanoseconds(values, [&] { Check(Qudb_ExecuteQuery(query, ctx, &execError) == 0, "query"); });
    Qudb_FreeQuery(query);
+   malloc_trim(0);
    costs.unset = Nanoseconds(
       values, [&] { Check(Qudb_Unset(ctx, "/item/") == 0, "unset"); }, 1);
    Check(Qudb_GetDbNodeCount(database.db, "/", false) == 0, "unset");

@@ -91,7 +91,10 @@ namespace Tavrik::Qudb {
 int FirstChildFrom(HST* tree, HSTNode* node, std::string_view key) {
    ESAEntry* const first = ChildEntry(tree, node, 0);
    auto const less = [&](ESAEntry const& entry) {
-      return PoolOf(tree).NonNullAt<char>(entry.key) < key;
+      // Keys are short, and every commit comes here: measuring one first would double the cost.
+      char const* const text = PoolOf(tree).NonNullAt<char>(entry.key);
+      auto const [wanted, found] = std::mismatch(key.begin(), key.end(), text);
+      return wanted != key.end() && uint8_t(*found) < uint8_t(*wanted);
    };
    return std::partition_point(first, first + HST_GetNumChildren(tree, node), less) - first;
 }

@@ -80,7 +80,9 @@ int Set(QudbCtx* ctx, char const* path, char const* value, bool async) {
    DbLock lock = LockForWriting(ctx);
    Place place(ctx);
    auto const report = [&](int result) {
-      Logged const shown(value, place.Schema());
+      // Without the lock there is no telling whether the value is a secret.
+      QudbSchemaNode const unreadable = {};
+      Logged const shown(value, lock ? place.Schema() : &unreadable);
       lock.Release();
       CallDebugFunction(ctx->db, 2);
       Warning("Qudb_Set: Failed to set %s to %s (%s)\n", *Logged(path), *shown,

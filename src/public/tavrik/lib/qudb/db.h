@@ -58,7 +58,8 @@ struct QudbSecPolicy {
                          QudbUpdateInfo* updates);
 };
 
-// One attachment to a database, in one process. It must outlive its contexts.
+// One attachment to a database, in one process. It must outlive its contexts and their deliveries:
+// before a handle of the caller's own or its map goes, the poll objects' calls must have returned.
 struct QudbDb {
    MemPool pool;
    QudbSecPolicy* secPolicy;
