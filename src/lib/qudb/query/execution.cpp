@@ -74,7 +74,7 @@ private:
    // 0, or 1 behind the last element.
    int StepToNextElement(char* element) {
       DbLock const lock(_ctx);
-      int const result = lock ? StepToNextSibling(_ctx, element) : QUDB_E_BAD_STATE;
+      int const result = lock ? QudbCtxGetNextSibling(_ctx, element) : QUDB_E_BAD_STATE;
       return result == QUDB_S_OK && !IsElement(element) ? QUDB_S_FALSE : result;
    }
 
