@@ -7,6 +7,7 @@
 
 #include "http/httpClient/awaitWorkers.h"
 #include "http/httpClient/connectionPool.h"
+#include "system/stream/streamBase.h"
 
 namespace Tavrik::Http {
 
@@ -123,6 +124,11 @@ void Cnx::ProbeLost(Probe& probe) {
       Broadcast();
    }
    if (probe.pool) probe.pool->RemoveConnection(this);
+}
+
+size_t Cnx::WriteSome(std::string_view bytes) {
+   auto* const base = dynamic_cast<System::StreamBase*>(_stream.Get());
+   return base ? base->WriteSome({&bytes, 1}) : 0;
 }
 
 void Cnx::AsyncWrite(char const* buffer, int length, WriteFunctor const& done) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string_view>
 
 #include <tavrik/http/connectionSpec.h>
 #include <tavrik/system/mutex.h>
@@ -30,6 +31,9 @@ public:
    // False when it was not idle: it has died, and is about to leave the pool.
    bool UnsetPool();
    bool IsIdle();
+
+   // Writes as much as needs no waiting, and returns how much that was.
+   size_t WriteSome(std::string_view bytes);
 
    void Write(char const* buffer, int length) override { _stream->Write(buffer, length); }
    void AsyncWrite(char const* buffer, int length, WriteFunctor const& done) override;

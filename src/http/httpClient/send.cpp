@@ -1,9 +1,12 @@
 #include "http/httpClient/send.h"
 
+#include <thread>
+
 #include <tavrik/formatter.h>
 #include <tavrik/system/guard.h>
 
 #include "http/httpClient/awaitWorkers.h"
+#include "http/httpClient/pooledConnection.h"
 #include "main/logger/defaultLogger.h"
 
 namespace Tavrik::Http {
@@ -41,7 +44,25 @@ void Send::Try() {
    }
    _stream = stream;
    if (_state == STATE_DONE) return DropStream();
-   StartWrite(length);
+   auto* const pooled = dynamic_cast<Cnx*>(_stream.Get());
+   if (pooled && length < kMaxResponseHead)
+      WriteWhole(*pooled, length);
+   else
+      StartWrite(0, length);
+}
+
+// Most requests go out at once, and no worker has to be woken to learn that.
+void Send::WriteWhole(Cnx& connection, int length) {
+   try {
+      int const written = int(connection.WriteSome({_buffer, size_t(length)}));
+      if (written < length) return StartWrite(written, length);
+      Written();
+   } catch (Exception const& error) {
+      _threadPool->ScheduleIOCompletion(
+         error.Clone(), 0, [self = Ref<Send>(this), stream = _stream](Exception* failure, int) {
+            self->WriteCb(stream.Get(), failure);
+         });
+   }
 }
 
 // As much as fits, so that a head and a small body make one write. 0 at the end.
@@ -55,8 +76,8 @@ int Send::BufferRequest() {
    return length;
 }
 
-void Send::StartWrite(int length) {
-   _stream->AsyncWrite(_buffer, length, MakeFunctor(this, &Send::WriteCb));
+void Send::StartWrite(int begin, int end) {
+   _stream->AsyncWrite(_buffer + begin, end - begin, MakeFunctor(this, &Send::WriteCb));
 }
 
 void Send::StartRead() {
@@ -75,11 +96,7 @@ void Send::Continue(System::Stream* stream, Exception* error, Step const& step) 
          else
             step();
       } catch (Exception const& thrown) {
-         // The same outcome, whether the pool's end meets a wait or refuses the next step.
-         if (_threadPool->IsShuttingDown())
-            SetError(CanceledException());
-         else
-            SetError(thrown);
+         SetError(thrown);
       } catch (std::exception const& thrown) {
          SetError(Exception(thrown.what()));
       }
@@ -99,7 +116,7 @@ void Send::ReadHeaderCb(System::Stream* stream, Exception* error, int count) {
 void Send::Written() {
    _state = STATE_WORKING;
    if (int const length = BufferRequest())
-      StartWrite(length);
+      StartWrite(0, length);
    else
       StartRead();
 }
@@ -143,7 +160,8 @@ bool Send::SetError(Exception const& error) {
       return false;
    }
    TAVRIK_LOG(HoldDefaultLogger(), trivia, "Setting error: %1", error.what());
-   _error.reset(error.Clone());
+   // The same outcome, whether the pool's end meets a wait or refuses the next step.
+   _error.reset(_threadPool->IsShuttingDown() ? new CanceledException : error.Clone());
    _state = STATE_DONE;
    Broadcast();
    DropStream();
@@ -177,7 +195,15 @@ bool Send::Cancel() {
    return true;
 }
 
+// A server nearby answers in less time than sleeping and being woken take.
+void Send::LookOutForEnd() const {
+   constexpr int64_t kSleepless = 100;  // microseconds
+   int64_t const end = System::GetMonotonicTime() + kSleepless;
+   while (_state != STATE_DONE && System::GetMonotonicTime() < end) std::this_thread::yield();
+}
+
 Ref<ClientResponse> Send::WaitForResponse(int64_t microseconds) {
+   if (microseconds == -1) LookOutForEnd();
    bool hasEndedIt = false;
    {
       Guard guard(*this);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include <tavrik/http/userAgent.h>
@@ -9,6 +10,8 @@
 #include "http/httpClient/clientResponse.h"
 
 namespace Tavrik::Http {
+
+class Cnx;
 
 // One send: writes the request, reads the head of the answer, and keeps the one outcome. Its lock
 // guards all of it, and the request; it comes before those of pool and connection, and is let go
@@ -34,7 +37,8 @@ private:
    // With the lock held.
    void Try();
    int BufferRequest();
-   void StartWrite(int length);
+   void WriteWhole(Cnx& connection, int length);
+   void StartWrite(int begin, int end);
    void StartRead();
    void Written();
    void ReadHeaderImpl(int count);
@@ -47,6 +51,7 @@ private:
    void Continue(System::Stream* stream, Exception* error, Step const& step);
    void WriteCb(System::Stream* stream, Exception* error);
    void ReadHeaderCb(System::Stream* stream, Exception* error, int count);
+   void LookOutForEnd() const;
    void ScheduleComplete();
    void Complete();
 
@@ -57,7 +62,7 @@ private:
    Ref<ClientRequest> const _request;
    UserAgent::SendFunctor _done;  // empty once it is called
 
-   State _state = STATE_TRYING;
+   std::atomic<State> _state = STATE_TRYING;  // changes under the lock
    Ref<System::Stream> _stream;
    Ref<ClientResponse> _response;
    std::unique_ptr<Exception> _error;
