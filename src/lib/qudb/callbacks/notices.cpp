@@ -6,12 +6,6 @@ namespace Tavrik::Qudb {
 
 namespace {
 
-bool IsInForeignElement(char const* path, char const* tag) {
-   return tag && AnyComponent(path, [&](std::string_view name) {
-             return name.starts_with("##") && !name.substr(2).starts_with(tag);
-          });
-}
-
 // Whether the removal of an element above `path` is waiting to be told.
 bool IsRemovalPendingAbove(PathMap<Change> pending, char const* path) {
    for (std::string_view above = Parent(path); !above.empty(); above = Parent(above)) {

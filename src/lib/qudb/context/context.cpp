@@ -6,6 +6,7 @@
 
 #include "lib/misc/fatal.h"
 #include "lib/qudb/callbacks/registration.h"
+#include "lib/qudb/schema/schema.h"
 
 using namespace Tavrik::Qudb;
 
@@ -68,6 +69,18 @@ int SetLocalArrayTag(QudbCtx* ctx, char const* tag) {
    DbLock const lock(ctx);
    if (!lock) return QUDB_E_BAD_STATE;
    return ReplaceText(PoolOf(ctx->db), ctx->data->tag, tag) ? QUDB_S_OK : NoMemory(PoolOf(ctx->db));
+}
+
+int LimitToPeersView(QudbCtx* ctx, char const* tag) {
+   ctx->data->hasPeersView = true;
+   return SetLocalArrayTag(ctx, tag);
+}
+
+bool IsVisibleTo(QudbCtx* ctx, char const* path) {
+   if (!ctx->data->hasPeersView) return true;
+   DbLock const lock(ctx);
+   return lock &&
+          IsVisibleToPeer(FindSchema(ctx->db, path), path, PoolOf(ctx->db).Text(ctx->data->tag));
 }
 
 void DestroyContext(QudbCtx* ctx, DbLock const& lock) {

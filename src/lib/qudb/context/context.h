@@ -27,6 +27,7 @@ struct QudbCtxData {
 
    PoolWord registrations = 0;  // newest first
    PoolWord tag = 0;            // only elements of local arrays that begin with it are reported
+   bool hasPeersView = false;   // reads only what is visible to the peer with that tag
    uint8_t ignoreOwn = 0;
    uint8_t suppressCount = 0;
 
@@ -61,8 +62,35 @@ inline PathMap<Change> TransactionOf(QudbCtx* ctx) {
 // after the "##".
 int SetLocalArrayTag(QudbCtx* ctx, char const* tag);
 
+// Besides, reading what a subscription wouldn't send that peer gives QUDB_E_ACCESS_DENIED, and
+// queries pass over such elements.
+int LimitToPeersView(QudbCtx* ctx, char const* tag);
+
+// Whether the path runs through a local array's element that lacks the tag. Never without one.
+inline bool IsInForeignElement(char const* path, char const* tag) {
+   return tag && AnyComponent(path, [&](std::string_view name) {
+             return name.starts_with("##") && !name.substr(2).starts_with(tag);
+          });
+}
+
+// `node` is the path's, or null.
+inline bool IsVisibleToPeer(QudbSchemaNode const* node, char const* path, char const* tag) {
+   return node && node->flags & QUDB_PERM_READ && !IsInForeignElement(path, tag);
+}
+
+// For a canonical path; false only in a peer's view.
+bool IsVisibleTo(QudbCtx* ctx, char const* path);
+
 // The end of Qudb_FreeCtx, at once or after a delivery. The caller has a reference to the database.
 void DestroyContext(QudbCtx* ctx, DbLock const& lock);
+
+// Commits what `edit` writes, unless it fails.
+int InOneTransaction(QudbCtx* ctx, auto const& edit) {
+   if (int const result = Qudb_BeginTransaction(ctx); result < 0) return result;
+   int const result = edit();
+   int const ended = Qudb_EndTransaction(ctx, result >= 0);
+   return result < 0 ? result : ended;
+}
 
 // Gives the context its current path back at the end of a scope.
 class CurrentPathGuard {

@@ -29,6 +29,15 @@ bool IsFromSubscriber(Committer const& committer) {
    return committer.from && committer.from->role == QudbCnx::kPublisher;
 }
 
+// For a commit that comes back from a third database. The context may be gone by now.
+bool ServesSubscriber(QudbDb* db, PoolWord ctxOffset) {
+   for (ConnectionEntry const* entry : ConnectionsOf(db).All()) {
+      QudbCnx const* const connection = ConnectionOf(db, entry);
+      if (connection->ctxData == ctxOffset) return connection->role == QudbCnx::kPublisher;
+   }
+   return false;
+}
+
 int RefuseUnknown(QudbUpdateInfo const& update) {
    Logged const path(update.path);
    if (update.action == QUDB_OP_SET) {
@@ -252,7 +261,7 @@ int QudbDbCommitUpdatesLocally(QudbDb* db, QudbUpdateInfo* updates, PoolWord ctx
    if (!lock) return QUDB_E_BAD_STATE;
    BindUpdates(PoolOf(db), updates);
    std::vector<TupleWrite> writes = LookUp(db, updates);
-   return Apply(db, writes, Notices(db, ctxOffset, false));
+   return Apply(db, writes, Notices(db, ctxOffset, ServesSubscriber(db, ctxOffset)));
 }
 
 int QudbDbQueueCallbacks(QudbDb* db, QudbUpdateInfo* updates, PoolWord ctxOffset) {

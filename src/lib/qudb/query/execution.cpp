@@ -87,7 +87,7 @@ private:
       while ((result = StepToNextElement(element)) == 0) {
          if (IsLate()) return QUDB_E_TIMEOUT;
          // The parent may have both kinds of arrays.
-         if (QudbIsPathLocalArrayIndex(element) != local) continue;
+         if (QudbIsPathLocalArrayIndex(element) != local || !IsVisibleTo(_ctx, element)) continue;
          int const verdict = Evaluate(iterator.expression, element);
          if (verdict < 0 || (verdict && !results)) return verdict;
          if (verdict) results->paths.append(element, std::strlen(element) + 1);

@@ -1,0 +1,285 @@
+// The end of a connection that serves this database's paths.
+
+#include <algorithm>
+
+#include "lib/qudb/callbacks/registration.h"
+#include "lib/qudb/database/commit.h"
+#include "lib/qudb/print/logged.h"
+#include "lib/qudbcnx/connection/connection.h"
+
+namespace Tavrik::Qudb {
+
+namespace {
+
+constexpr uint32_t kWatchdogPeriodUs = 120'000'000;
+constexpr unsigned kMaxWatchdogCount = 2;
+// How long a refusal may take to get out before the connection closes.
+constexpr uint32_t kLastWordMs = 1000;
+
+// Marks the registrations of published paths. They are never delivered: a callback that commits
+// keep busy would never return. The publisher takes their changes when it can send them.
+constexpr uintptr_t kPublished = 1;
+
+bool IsPublished(QudbCbEntry const& registration) {
+   return registration.clientData == kPublished && !registration.isRemoved;
+}
+
+class Publisher : public Connection {
+public:
+   explicit Publisher(QudbDb* db) : Connection(db, QudbCnx::kPublisher) {}
+
+private:
+   int Start() override {
+      // "1f_" for "/db/connection/#1f/".
+      _tag.assign(LastComponent(_record->path).substr(1)) += '_';
+      if (int const result = SetLocalArrayTag(_ctx.get(), _tag.c_str()); result < 0) return result;
+      Qudb_SuppressCallbacks(_ctx.get(), true);
+      if (!_poll->RegisterTimer) return QUDB_S_OK;
+      int const result = _poll->RegisterTimer(_poll, QudbCnxWatchdogCb, Id(), kWatchdogPeriodUs);
+      _hasWatchdog = result >= 0;
+      return result;
+   }
+
+   void Stop() override {
+      if (_hasWatchdog) _poll->UnregisterTimer(_poll, QudbCnxWatchdogCb, Id());
+   }
+
+   static void QudbCnxWatchdogCb(void* id) {
+      Entered const connection(id);
+      if (!connection) return;
+      auto& self = static_cast<Publisher&>(*connection);
+      if (self._pipe && self.IsSending() && self._watchdogCount++ >= kMaxWatchdogCount)
+         self.QudbCnxClose(QUDB_E_TIMEOUT);
+   }
+
+   // Flushing is all that a publisher is asked: first the send in flight, then what has waited.
+   int QudbCnxDoOp(Call&) override {
+      int result = QUDB_S_OK;
+      for (int round = 0; round < 2 && _pipe; ++round) {
+         result = _pipe->WaitSend(_pipe, QUDB_PIPE_TIMEOUT_MS);
+         if (result >= 0 && IsSending()) result = QUDB_E_FAIL;
+         result = result < 0 ? QudbCnxClose(result) : QudbCnxProcessIo();
+      }
+      return result;
+   }
+
+   int Receive(Section section, RowReader& reader) override {
+      if (section == kVersion) return ReceiveVersion(reader);
+      if (section == kSubscribe) return QudbCnxRecvSubscribe(reader);
+      if (section == kTuples) return QudbCnxRecvTuples(reader);
+      Warning("QudbCnxRecvSchema failed for '%s': (%d) %s\n", *Logged(reader.Argument().c_str()),
+              QUDB_E_BAD_PATH, Qudb_GetErrorText(QUDB_E_BAD_PATH));
+      return QUDB_E_BAD_PATH;
+   }
+
+   int Answer(int code) {
+      int const result = QudbCnxSendStatus(_pipe, code);
+      return result < 0 ? result : QudbCnxStartSend();
+   }
+
+   // Returns the code, which closes the connection.
+   int Refuse(int code) {
+      if (!(_pipe->GetIoState(_pipe) & QUDB_IO_BROKEN) && Answer(code) >= 0)
+         _pipe->WaitSend(_pipe, kLastWordMs);
+      return code;
+   }
+
+   int ReceiveVersion(RowReader& reader) {
+      Versions peer;
+      int result = ReadVersions(reader, peer);
+      if (result >= 0) result = QudbCnxSendVersion(_pipe);
+      if (result < 0) return result;
+      bool const fits = peer.lowest == kLowestVersion && peer.highest == kHighestVersion;
+      return fits ? Answer(QUDB_S_OK) : Refuse(QUDB_E_PIPE_BAD_VERSION);
+   }
+
+   int QudbCnxRecvSubscribe(RowReader& reader) {
+      PathSet paths;
+      int result = ReadPaths(reader, paths);
+      if (result >= 0) result = Publish(paths);
+      if (result >= 0) result = QudbCnxStartSend();
+      if (result >= 0) return result;
+      Warning("QudbCnxRecvSubscribe failed: (%d) %s\n", result, Qudb_GetErrorText(result));
+      return Refuse(result);
+   }
+
+   // In one hold of the lock: each change is either in the contents or comes after them.
+   int Publish(PathSet const& paths) {
+      DbLock const lock(Db());
+      if (!lock) return QUDB_E_BAD_STATE;
+      for (std::string const& path : paths) {
+         if (int const result = AddSubscription(path); result < 0) return result;
+      }
+      for (std::string const& path : paths) {
+         if (int const result = QudbCnxSendSchema(_pipe, Db(), path.c_str()); result < 0)
+            return result;
+      }
+      for (std::string const& path : paths) {
+         if (int const result = QudbCnxSendAllTuples(path); result < 0) return result;
+      }
+      QudbCnxUpdateMountStateVal();
+      return RowWriter(_pipe, "PUBLISH").EndSection();
+   }
+
+   int AddSubscription(std::string const& path) {
+      if (!QudbIsInstancePath(path.c_str())) return QUDB_E_BAD_PATH;
+      if (!FindSchema(Db(), path.c_str())) return QUDB_E_NO_SCHEMA;
+      if (FindSubscription(path)) return QUDB_S_OK;
+      if (_subscriptions.size() == kMaxSubscriptions) return QUDB_E_NO_MEMORY;
+      int const result = Qudb_RegisterCallback(
+         _ctx.get(), path.c_str(), QUDB_CB_SUBTREE | QUDB_CB_WANT_UPDATES | QUDB_CB_SUPPRESSIBLE,
+         kPublished);
+      if (result >= 0) _subscriptions.push_back({path, path});
+      return result;
+   }
+
+   void Withdraw(Subscription const& subscription, bool) override {
+      Qudb_UnregisterCallback(_ctx.get(), subscription.local.c_str(), kPublished);
+   }
+
+   int Mount(std::vector<MountEntry> const&) override { return QUDB_E_BAD_ARG; }
+
+   int SendEnd(std::vector<std::string> const& paths) override {
+      return SendPaths(_pipe, "END", paths);
+   }
+
+   int QudbCnxRecvTuples(RowReader& reader) {
+      PathBuffer base;
+      if (reader.Argument().empty() || !ResolveBelow("/", reader.Argument().c_str(), base))
+         reader.Fail(QUDB_E_BAD_PATH);
+      UpdateList updates(PoolOf(Db()));
+      int result = ReadTuples(reader, base, _tag, updates);
+      if (result >= 0) {
+         int const verdict = CommitForPeer(std::move(updates));
+         // The peer's next try must see the values that have overtaken this one.
+         if (verdict < 0) result = WriteWhatWaits();
+         if (result >= 0) result = Answer(verdict);
+      }
+      if (result < 0)
+         Warning("QudbCnxRecvTuples failed: (%d) %s\n", result, Qudb_GetErrorText(result));
+      return result;
+   }
+
+   int CommitForPeer(UpdateList updates) {
+      DbLock lock(Db());
+      if (!lock) return QUDB_E_BAD_STATE;
+      return Commit(Db(), lock, std::move(updates), {_ctx.get(), _record});
+   }
+
+   // The rest is under the lock.
+
+   // Leaves out what the peer may not see.
+   void WriteIfVisible(RowWriter& writer, size_t baseLength, QudbUpdateInfo const& update,
+                       Tuple* tuple) {
+      if (update.action == QUDB_OP_UNSET && QudbIsPathLocalArrayIndex(update.path)) return;
+      if (!IsVisibleToPeer(FindSchema(Db(), update.path, tuple), update.path, _tag.c_str())) return;
+      if (QudbAuthorize(_ctx.get(), tuple, update.path, QUDB_OP_GET, update.value) < 0) return;
+      PathBuffer buffer;
+      WriteTuple(writer, update.action, WithoutTag(update.path + baseLength, _tag, buffer),
+                 update.seq, update.value);
+   }
+
+   QudbUpdateInfo StateOf(Tuple const* tuple) const {
+      return {.action = tuple->isSet ? QUDB_OP_SET : QUDB_OP_UNSET,
+              .path = TuplesOf(Db()).PathOf(tuple),
+              .value = PoolOf(Db()).Text(tuple->value),
+              .seq = tuple->seq};
+   }
+
+   int QudbCnxSendAllTuples(std::string const& path) {
+      RowWriter writer(_pipe, "TUPLES", path.c_str());
+      for (Tuple* tuple : TuplesOf(Db()).Within(path.c_str()))
+         WriteIfVisible(writer, path.size(), StateOf(tuple), tuple);
+      return writer.EndSection();
+   }
+
+   int QudbCnxSendTuples(QudbCbEntry& registration) {
+      Pool const pool = PoolOf(Db());
+      std::string_view const base = pool.Text(registration.path);
+      RowWriter writer(_pipe, "TUPLES", base.data());
+      for (Change* change : registration.Changes(pool).All()) {
+         BindUpdate(pool, *change);
+         if (change->asyncResult == QUDB_S_OK) {
+            WriteIfVisible(writer, base.size(), *change, nullptr);
+         } else if (Tuple* const tuple = TuplesOf(Db()).Find(change->path)) {
+            // A write that a third database has refused; it may hide a change that did happen.
+            WriteIfVisible(writer, base.size(), StateOf(tuple), tuple);
+         }
+      }
+      EraseChanges(pool, registration.Changes(pool));
+      registration.isPending = false;
+      return writer.EndSection();
+   }
+
+   int SendNewSchema() {
+      if (_record->hasLostSchema) return QUDB_E_NO_MEMORY;
+      PathMap<NewSchemaPath> paths(PoolOf(Db()), _record->newSchema);
+      for (NewSchemaPath* entry : paths.All()) {
+         char const* const path = paths.PathOf(entry);
+         bool const isWanted = std::ranges::any_of(
+            _subscriptions, [&](Subscription const& each) { return StartsWith(path, each.local); });
+         if (int const result = isWanted ? QudbCnxSendSchema(_pipe, Db(), path) : 0; result < 0)
+            return result;
+         paths.Unlink(entry);
+         paths.Delete(PoolOf(Db()), entry);
+      }
+      return QUDB_S_OK;
+   }
+
+   int WriteWhatWaits() override {
+      DbLock const lock(Db());
+      if (!lock) return QUDB_E_BAD_STATE;
+      bool hasWritten = false;
+      for (QudbCbEntry& registration : RegistrationsOf(Db(), *_ctx->data)) {
+         if (!IsPublished(registration) || registration.Changes(PoolOf(Db())).Size() == 0) continue;
+         int result = std::exchange(hasWritten, true) ? QUDB_S_OK : SendNewSchema();
+         if (result >= 0) result = QudbCnxSendTuples(registration);
+         if (result < 0) return result;
+      }
+      if (hasWritten) ShowUser();
+      return QUDB_S_OK;
+   }
+
+   void ShowUser() {
+      char const* const user = PoolOf(Db()).Text(_record->user);
+      if (!user || _shownUser == user) return;
+      if (EditElement([&] { return Qudb_SetIfModified(_admin.get(), "user", user, nullptr); }) >= 0)
+         _shownUser = user;
+   }
+
+   std::string _tag;  // begins the names of the peer's elements in local arrays
+   std::string _shownUser;
+   bool _hasWatchdog = false;
+};
+
+void NoteSubtree(Pool pool, ConnectionRecord& record, char const* path) {
+   PathMap<NewSchemaPath> paths(pool, record.newSchema);
+   NewSchemaPath const* const before = paths.AtOrBefore(path);
+   // Nothing can be noted below a node that is new.
+   if (before && StartsWith(path, paths.PathOf(before))) return;
+   if (NewSchemaPath* const entry = paths.New(pool, path)) {
+      paths.Link(entry);
+   } else {
+      record.hasLostSchema = true;
+   }
+}
+
+}
+
+// The new path is noted as the subscription names it, with the elements that that runs through.
+void NoteNewSchema(QudbDb* db, QudbCnx* connection, char const* path) {
+   Pool const pool = PoolOf(db);
+   for (QudbCbEntry const& each : RegistrationsOf(db, *pool.At<QudbCtxData>(connection->ctxData))) {
+      if (!IsPublished(each)) continue;
+      PathBuffer buffer, named;
+      std::string_view const root = QudbGetSchemaPath(pool.Text(each.path), buffer);
+      if (StartsWith(path, root) && Join(named, pool.Text(each.path), path + root.size()))
+         NoteSubtree(pool, ConnectionRecord::Of(connection), named);
+   }
+}
+
+std::unique_ptr<Connection> NewPublisher(QudbDb* db) {
+   return std::make_unique<Publisher>(db);
+}
+
+}

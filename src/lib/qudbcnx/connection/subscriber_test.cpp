@@ -1,0 +1,293 @@
+#include <sys/wait.h>
+
+#include <tavrik/lib/qudb/memMap.h>
+
+#include "lib/misc/scratchDirectory.h"
+#include "lib/qudbcnx/testPeers.h"
+
+namespace Tavrik::Qudb {
+namespace {
+
+using testing::HasSubstr;
+
+// Without the base, so that a copy compares equal, sequence numbers included.
+std::string Contents(TestPeer const& peer, std::string const& base) {
+   std::string text = peer.Tuples(base.c_str());
+   for (size_t at; (at = text.find(base)) != text.npos;) text.erase(at, base.size());
+   return text;
+}
+
+class Mounting : public testing::Test {
+protected:
+   TestPeer publisher;
+   TestPeer subscriber;
+   std::string const connection = subscriber.ConnectTo(publisher);
+};
+using WordSizeMounting = Mounting;
+
+TEST_F(WordSizeMounting, CopiesWritesThroughAndEnds) {
+   publisher.Set({{"/car/#1/x", "1"}, {"/car/#1/wheel/#2", "2"}, {"/a/x", "3"}});
+   ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
+   ASSERT_EQ(subscriber.Mount(connection, "/a", "/n"), 0);
+   EXPECT_EQ(subscriber.Get("/m/#1/wheel/#2"), "2");
+
+   subscriber.Set({{"/m/#2/y", "4"}, {"/n/text", std::string(1 << 20, 'x').c_str()}});
+   EXPECT_EQ(Qudb_Unset(subscriber.ctx, "/m/#1"), 0);
+   EXPECT_EQ(Qudb_Set(subscriber.ctx, "/n/secret", "1"), QUDB_E_ACCESS_DENIED);
+   publisher.Set({{"/car/count", "5"}});
+   EXPECT_TRUE(subscriber.Sees("/m/count", "5"));
+   EXPECT_EQ(Contents(subscriber, "/m/"), Contents(publisher, "/car/"));
+   EXPECT_TRUE(Contents(subscriber, "/n/") == Contents(publisher, "/a/"));
+
+   EXPECT_EQ(Qudb_Unmount(subscriber.ctx, connection.c_str(), "/m/", false), 0);
+   subscriber.Set({{"/m/count", "6"}, {"/m/#9/x", "1"}});
+   EXPECT_EQ(publisher.Get("/car/count"), "5");
+   std::string const state = connection + "type/sub/mountState/";
+   EXPECT_EQ(subscriber.Get(state + "val/path/#1/remote"), "/a/");
+   EXPECT_EQ(subscriber.Siblings((state + "val/path/#1").c_str()), "");
+   EXPECT_EQ(subscriber.Tuples((state + "req/").c_str()), "");
+
+   ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
+   EXPECT_EQ(Contents(subscriber, "/m/"), Contents(publisher, "/car/"));
+   EXPECT_EQ(Qudb_RemoveConnection(subscriber.db, connection.c_str()), 0);
+   EXPECT_TRUE(Eventually([&] { return subscriber.Tuples("/db/connection/").empty(); }));
+   EXPECT_EQ(subscriber.Get("/n/x"), "default 0");
+   EXPECT_EQ(subscriber.Siblings("/m/#"), "m/count/ ");
+   EXPECT_TRUE(Eventually([&] { return publisher.Tuples("/db/connection/").empty(); }));
+}
+
+TEST_F(Mounting, RefusesWhatIsTaken) {
+   ASSERT_EQ(subscriber.Mount(connection, "/car/#1/", "/car/#5/"), 0);
+   EXPECT_EQ(subscriber.Mount(connection, "/a/", "/car/#5"), QUDB_E_FAIL);
+   EXPECT_EQ(subscriber.Mount(connection, "/car/#1/", "/m/"), QUDB_E_FAIL);
+   EXPECT_EQ(subscriber.Mount(connection, "/a/", "/car/#5/wheel/"), QUDB_E_ALREADY_SUBSCRIBED);
+   EXPECT_EQ(subscriber.Mount(connection, "/a/", "/car/"), QUDB_E_ALREADY_SUBSCRIBED);
+   EXPECT_EQ(subscriber.Mount(connection, "/a/", "/none/"), QUDB_E_NO_SCHEMA);
+   EXPECT_EQ(Qudb_Unmount(subscriber.ctx, connection.c_str(), "/m/", true), 0);
+   EXPECT_EQ(Qudb_FlushConnection(subscriber.db, connection.c_str()), 1);
+
+   // New nodes reach a mount of an element too.
+   QudbDeclaration(publisher.db, "/car/#/").Tuple("late", QUDB_TYPE_STR).Finish();
+   publisher.Set({{"/car/#1/late", "v"}});
+   EXPECT_TRUE(subscriber.Sees("/car/#5/late", "v"));
+
+   EXPECT_EQ(subscriber.Mount(connection, "/none/", "/m/"), QUDB_E_NO_SCHEMA);
+   EXPECT_TRUE(Eventually([&] { return subscriber.Get(connection + "lastError")[0] == '-'; }));
+   EXPECT_EQ(Qudb_Set(subscriber.ctx, "/car/#5/x", "1"), QUDB_E_PIPE_BROKEN);
+   EXPECT_EQ(subscriber.Mount(connection, "/a/", "/m/"), QUDB_E_PIPE_BROKEN);
+   EXPECT_EQ(Qudb_Unmount(subscriber.ctx, connection.c_str(), nullptr, true), 0);
+   EXPECT_EQ(subscriber.Tuples("/car/"), "");
+}
+
+TEST_F(Mounting, KeepsOverlappingMountsAlike) {
+   ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
+   ASSERT_EQ(subscriber.Mount(connection, "/car/#1/", "/n/"), 0);
+   subscriber.Set({{"/n/x", "1"}, {"/m/#1/x", "2"}, {"/m/#2/x", "3"}});
+   EXPECT_EQ(subscriber.Get("/n/x"), "2");
+   EXPECT_EQ(Contents(subscriber, "/m/"), Contents(publisher, "/car/"));
+}
+
+TEST_F(Mounting, OnlyComparesSchemasWhenToldSo) {
+   std::string const checking = subscriber.ConnectTo(publisher, QUDB_CNX_VALIDATE_SCHEMA);
+   QudbDeclaration(subscriber.db, "/m/").Tuple("x", QUDB_TYPE_INT, "0").Finish();
+   QudbDeclaration(subscriber.db, "/n/").Tuple("count", QUDB_TYPE_STR).Finish();
+   publisher.Set({{"/a/x", "1"}, {"/a/y", "2"}});
+   ASSERT_EQ(subscriber.Mount(checking, "/a/", "/m/"), 0);
+   EXPECT_EQ(subscriber.Tuples("/m/"), "/m/x/ = 1 (1)\n");
+   EXPECT_EQ(subscriber.Mount(checking, "/car/", "/n/"), QUDB_E_SCHEMA_MISMATCH);
+}
+
+TEST_F(Mounting, CountsEveryIncrementAlsoThroughAMiddleDatabase) {
+   TestPeer far;
+   ASSERT_EQ(subscriber.Mount(connection, "/a/", "/m/"), 0);
+   ASSERT_EQ(far.Mount(far.ConnectTo(subscriber), "/m/", "/n/"), 0);
+   auto const count = [](TestPeer const* peer, char const* path) {
+      auto const ctx = peer->NewContext();
+      for (int done = 0; done < 100;) {
+         int value;
+         Qudb_BeginTransaction(ctx.get());
+         Qudb_GetInt(ctx.get(), path, &value);
+         Qudb_SetInt(ctx.get(), path, value + 1);
+         int const result = Qudb_EndTransaction(ctx.get(), true);
+         ASSERT_THAT(result, testing::AnyOf(0, QUDB_E_STALE));
+         done += result == 0;
+      }
+   };
+   {
+      std::jthread const a(count, &publisher, "/a/x"), b(count, &subscriber, "/m/x"),
+         c(count, &subscriber, "/m/x"), d(count, &far, "/n/x");
+   }
+   EXPECT_EQ(publisher.Get("/a/x"), "400");
+   EXPECT_TRUE(subscriber.Sees("/m/x", "400"));
+   EXPECT_TRUE(far.Sees("/n/x", "400"));
+}
+
+TEST_F(Mounting, MountsAndUnmountsSideBySideWhileThePublisherCommits) {
+   std::jthread const changes([&](std::stop_token stop) {
+      auto const ctx = publisher.NewContext();
+      for (int i = 0; !stop.stop_requested(); ++i) {
+         Qudb_SetInt(ctx.get(), "/car/count", i);
+         std::this_thread::yield();
+      }
+   });
+   {
+      std::jthread const other([&] {
+         auto const ctx = subscriber.NewContext();
+         Qudb_SetCtxParam(ctx.get(), QUDB_CTXPARAM_WAIT_FN, uintptr_t(WaitBriefly));
+         EXPECT_EQ(Qudb_Mount(ctx.get(), connection.c_str(), "/a/", "/n/", 30000), 0);
+      });
+      EXPECT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
+   }
+   for (int round = 0; round < 200; ++round) {
+      ASSERT_EQ(Qudb_Unmount(subscriber.ctx, connection.c_str(), "/m/", true), 0);
+      ASSERT_EQ(Qudb_SetInt(subscriber.ctx, "/n/x", round), 0);
+      ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
+   }
+   EXPECT_EQ(publisher.Get("/a/x"), "199");
+}
+
+// The publisher is the test itself.
+class Subscribing : public testing::Test {
+protected:
+   int Connect(std::string const& greeting = "VERSION|;|1|2|;|;|STATUS|0|;|;") {
+      peer = {};
+      peer.Send(greeting);
+      int const result =
+         AddConnection(subscriber.db, false, std::move(peer.otherEnd), &subscriber.poll, &path);
+      EXPECT_EQ(peer.Receive(), "VERSION|;|1|2|;|;");
+      return result;
+   }
+
+   int Mount(std::string const& sections = "TUPLES|/r/|;|;") {
+      std::jthread const answer([&] {
+         EXPECT_EQ(peer.Receive(), "SUBSCRIBE|;|/r/|;|;");
+         peer.Send("SCHEMA|/r/|;|0|0|x/|7|2|0||||0|;|;|" + sections + "|PUBLISH|;|;");
+      });
+      return subscriber.Mount(path, "/r/", "/m/");
+   }
+
+   TestPeer subscriber;
+   RawPeer peer;
+   std::string path;
+};
+
+TEST_F(Subscribing, ARefusedGreetingLeavesNothing) {
+   EXPECT_EQ(Connect("VERSION|;|1|2|;|;|STATUS|-28|;|;"), QUDB_E_PIPE_BAD_VERSION);
+   EXPECT_EQ(peer.Receive(), "closed");
+   EXPECT_EQ(Connect("VERSION|;|one|2|;|;"), QUDB_E_PIPE_BAD_VERSION);
+   EXPECT_EQ(subscriber.Tuples("/db/connection/"), "");
+}
+
+TEST_F(Subscribing, APublisherReachesNothingOutsideTheMount) {
+   for (auto const& [sections, code] : std::vector<std::pair<std::string, int>>{
+           {"TUPLES|/r/|;|1|0|../a/x/|1|5|;|;", -16},
+           {"TUPLES|/r/|;|1|0|/a/x/|1|5|;|;", -16},
+           {"TUPLES|/r/../a/|;|1|0|x/|1|5|;|;", -16},
+           {"SCHEMA|/r/|;|0|0|../a/z/|7|1|||||0|;|;", -16},
+           {"SCHEMA|/a/|;|;", -16},
+           {"SCHEMA|/r/|;|0|0|e/|7|4|a||||2000000000|a|;|;", -29},
+           {"TUPLES|/r/|;|1|300|x/|1|5|;|;", -23}}) {
+      SCOPED_TRACE(sections);
+      ASSERT_EQ(Connect(), 0);
+      EXPECT_EQ(Mount(sections), code);
+      EXPECT_EQ(peer.Receive(), "closed");
+      EXPECT_EQ(subscriber.Get(path + "lastError"), std::to_string(code));
+   }
+   EXPECT_EQ(subscriber.Tuples("/a/"), "");
+   EXPECT_FALSE(QudbDbHasSchema(subscriber.db, "/a/z/"));
+}
+
+TEST_F(Subscribing, OnlyARefusalLeavesTheConnectionOpen) {
+   ASSERT_EQ(Connect(), 0);
+   ASSERT_EQ(Mount(), 0);
+   std::jthread const answers([&] {
+      EXPECT_EQ(peer.Receive(), "TUPLES|/r/|;|1|0|x/|1|5|;|;");
+      peer.Send("TUPLES|/unknown/|;|1|0|x/|1|9|;|;|TUPLES|/r/|;|1|0|x/|1|4|;|;|STATUS|-20|;|;");
+      EXPECT_EQ(peer.Receive(), "TUPLES|/r/|;|1|0|x/|2|5|;|;");
+      peer.Send("STATUS|fine|;|;");
+      EXPECT_EQ(peer.Receive(), "closed");
+   });
+   EXPECT_EQ(Qudb_Set(subscriber.ctx, "/m/x", "5"), QUDB_E_STALE);
+   EXPECT_EQ(Qudb_Set(subscriber.ctx, "/m/x", "5"), QUDB_E_PIPE_BAD_TOKEN);
+   EXPECT_EQ(subscriber.Get("/m/x"), "4");
+}
+
+TEST_F(Subscribing, QueuesCommitsWithPredictedNumbers) {
+   ASSERT_EQ(Connect(), 0);
+   ASSERT_EQ(Mount("TUPLES|/r/|;|1|0|x/|9|0|;|;"), 0);
+   for (char const* value : {"1", "2", "3"})
+      EXPECT_EQ(Qudb_SetAsync(subscriber.ctx, "/m/x", value), 0);
+   EXPECT_EQ(Qudb_Set(subscriber.ctx, "/m/x", "4"), QUDB_E_ASYNC_PENDING);
+   EXPECT_EQ(peer.Receive(), "TUPLES|/r/|;|1|0|x/|a|1|;|;");
+   EXPECT_EQ(peer.Ask("STATUS|0|;|;"), "TUPLES|/r/|;|1|0|x/|b|2|;|;");
+   EXPECT_EQ(peer.Ask("STATUS|-37|;|;"), "TUPLES|/r/|;|1|0|x/|c|3|;|;");
+   EXPECT_EQ(subscriber.Get("/m/x"), "1");
+
+   // An answer that comes after the end of the mount must not bring the value back.
+   peer.Send("END|;|/r/|;|;|STATUS|0|;|;|FOO|;|;");
+   EXPECT_EQ(peer.Receive(), "closed");
+   EXPECT_EQ(subscriber.Get("/m/x"), "default 0");
+   subscriber.poll.Stop();
+   EXPECT_THAT(subscriber.log.Lines(), HasSubstr("Unhandled async transaction failure. -37"));
+}
+
+struct Attachment {
+   explicit Attachment(std::string const& path) {
+      EXPECT_EQ(Qudb_AllocSimpleMemMap(path.c_str(), 1 << 20, &map), 0);
+      EXPECT_GE(Qudb_InitDbInterfaceFromMemMap(&db, map), 0);
+      QudbDeclaration(&db).Tuple("m").Finish();
+      Qudb_AllocCtx(&db, &ctx);
+      Qudb_SetCtxParam(ctx, QUDB_CTXPARAM_WAIT_FN, uintptr_t(WaitBriefly));
+   }
+   ~Attachment() {
+      Qudb_FreeCtx(ctx);
+      Qudb_DestroyDbInterface(&db);
+      Qudb_FreeMemMap(map);
+   }
+
+   QudbMemMap* map;
+   QudbDb db;
+   QudbCtx* ctx;
+};
+
+TEST(NativeSharedConnection, ServesOtherProcessesUntilItsOwnerDies) {
+   Lib::ScratchDirectory const directory;
+   std::string const file = directory.Path() + "/map";
+   // Tells the owner to end without clearing up, at a moment when it holds no lock of the map.
+   constexpr char kEnough[] = "/db/info/cmdEnabled";
+   RawPeer pairs[2];
+   pid_t const owner = fork();
+   if (owner == 0) {
+      alarm(60);
+      Attachment own(file);
+      TestPoll poll;
+      for (RawPeer& pair : pairs) AddConnection(&own.db, false, std::move(pair.socket), &poll);
+      while (Qudb_IsSet(own.ctx, kEnough) != 0) poll.Run(10);
+      _exit(0);
+   }
+   TestPeer publisher;
+   for (RawPeer& pair : pairs) publisher.Serve(std::move(pair.otherEnd));
+   Attachment shared(file);
+   char first[QUDB_MAX_PATH], second[QUDB_MAX_PATH];
+   ASSERT_TRUE(Eventually([&] {
+      return Qudb_GetNextSibling(shared.ctx, "/db/connection/#", first) == 0 &&
+             Qudb_GetNextSibling(shared.ctx, first, second) == 0;
+   }));
+
+   for (char const* connection : {first, second}) {
+      EXPECT_EQ(Qudb_Mount(shared.ctx, connection, "/a/", "/m/", 30000), 0);
+      EXPECT_EQ(Qudb_Set(shared.ctx, "/m/text", connection), 0);
+      EXPECT_EQ(publisher.Get("/a/text"), connection);
+      if (connection == first) Qudb_RemoveConnection(&shared.db, first);
+      EXPECT_TRUE(Eventually([&] { return Qudb_IsSet(shared.ctx, first) == 1; }));
+   }
+
+   Qudb_SetBool(shared.ctx, kEnough, true);
+   waitpid(owner, nullptr, 0);
+   EXPECT_EQ(Qudb_Set(shared.ctx, "/m/x", "1"), QUDB_E_PIPE_BROKEN);
+   EXPECT_EQ(Qudb_Shutdown(&shared.db), 0);
+   EXPECT_EQ(Qudb_IsSet(shared.ctx, second), 1);
+}
+
+}
+}

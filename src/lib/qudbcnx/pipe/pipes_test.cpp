@@ -1,0 +1,83 @@
+#include <fcntl.h>
+
+#include <tavrik/lib/ovl.h>
+
+#include "lib/qudbcnx/testPeers.h"
+
+namespace Tavrik::Qudb {
+namespace {
+
+TEST(WordSizeOvl, RemembersWhatWouldBlockAndSurvivesALostReader) {
+   int ends[2];
+   ASSERT_EQ(pipe2(ends, O_NONBLOCK | O_CLOEXEC), 0);
+   OvlPipe *in, *out;
+   Ovl_Init();
+   EXPECT_EQ(Ovl_CreatePipe(ends[0], 2, &in), OVL_STATUS_INVALID_ARGUMENT);
+   ASSERT_EQ(Ovl_CreatePipe(ends[0], OVL_KIND_DESCRIPTOR, &in), OVL_STATUS_SUCCESS);
+   ASSERT_EQ(Ovl_CreatePipe(ends[1], OVL_KIND_DESCRIPTOR, &out), OVL_STATUS_SUCCESS);
+   char received[8] = "", sent[] = "abc";
+   uint32_t done;
+   EXPECT_EQ(Ovl_CheckIoCompletion(in, OVL_READ, &done), OVL_STATUS_NOT_PENDING);
+   EXPECT_EQ(Ovl_StartIo(in, OVL_READ, received, 7, &done), OVL_STATUS_PENDING);
+   EXPECT_EQ(Ovl_StartIo(in, OVL_READ, received, 7, &done), OVL_STATUS_ALREADY_PENDING);
+   EXPECT_EQ(Ovl_StartIo(out, OVL_WRITE, sent, 3, &done), OVL_STATUS_SUCCESS);
+   EXPECT_EQ(Ovl_CheckIoCompletion(in, OVL_READ, &done), OVL_STATUS_SUCCESS);
+   EXPECT_STREQ(received, "abc");
+   Ovl_DestroyPipe(in);
+   EXPECT_EQ(Ovl_StartIo(out, OVL_WRITE, sent, 3, &done), OVL_STATUS_IO_ERROR);
+   Ovl_Shutdown();
+   EXPECT_EQ(Ovl_StartIo(out, OVL_WRITE, sent, 3, &done), OVL_STATUS_NOT_INITIALIZED);
+   Ovl_DestroyPipe(out);
+}
+
+class StreamPipe : public testing::Test {
+protected:
+   StreamPipe() { pipe->AddRef(pipe); }
+   ~StreamPipe() override {
+      pipe->Release(pipe);
+      EXPECT_EQ(poll.Registrations(), 0u);
+   }
+
+   static void Ignore(void*) {}
+
+   RawPeer peer;
+   TestPoll poll;
+   IQudbPipe2* const pipe =
+      QudbPipe2_AllocOnPipe(QudbPipe_AllocOnStreams(peer.otherEnd.Release(), false), &poll);
+};
+
+TEST_F(StreamPipe, ReceivesInPiecesUntilThePeerLeaves) {
+   char text[8];
+   EXPECT_EQ(pipe->Recv(pipe, 150), QUDB_E_TIMEOUT);
+   EXPECT_EQ(pipe->CheckIOCompletion(pipe, QUDB_PIPE2_RECV), QUDB_E_BAD_STATE);
+   EXPECT_EQ(pipe->RecvInitiate(pipe, Ignore, nullptr), 1);
+   EXPECT_EQ(pipe->RecvInitiate(pipe, Ignore, nullptr), QUDB_E_IN_PROGRESS);
+   peer.SendBytes("3 a");
+   EXPECT_EQ(pipe->CheckIOCompletion(pipe, QUDB_PIPE2_RECV), 1);
+   EXPECT_EQ(pipe->ReadStr(pipe, text, sizeof text), QUDB_E_PIPE_WOULD_BLOCK);
+   peer.SendBytes({"bc\0001", 4});
+   peer.socket.Reset();
+   EXPECT_EQ(pipe->CheckIOCompletion(pipe, QUDB_PIPE2_RECV), 0);
+   EXPECT_EQ(pipe->GetIoState(pipe), QUDB_IO_READABLE | QUDB_IO_WRITE_IDLE);
+   EXPECT_EQ(pipe->ReadStr(pipe, text, sizeof text), 1);
+   EXPECT_STREQ(text, "abc");
+   EXPECT_EQ(pipe->Recv(pipe, 1000), QUDB_E_PIPE_READ_FAILED);
+   EXPECT_EQ(pipe->Recv(pipe, 1000), QUDB_E_PIPE_BROKEN);
+}
+
+TEST_F(StreamPipe, SendsMoreThanTheSocketHolds) {
+   std::string const large(4 << 20, 'x');
+   pipe->WriteStr(pipe, large.c_str());
+   ASSERT_EQ(pipe->SendInitiate(pipe, Ignore, nullptr), 1);
+   EXPECT_EQ(pipe->WriteStr(pipe, "early"), QUDB_E_PIPE_WOULD_BLOCK);
+   std::jthread const reader([&] {
+      EXPECT_TRUE(peer.Receive() == large);
+      EXPECT_EQ(peer.Receive(), "next");
+   });
+   EXPECT_EQ(pipe->WaitSend(pipe, 30000), 0);
+   EXPECT_EQ(pipe->WriteStr(pipe, "next"), 0);
+   EXPECT_EQ(pipe->Send(pipe, 30000), 0);
+}
+
+}
+}
