@@ -4,11 +4,12 @@
 #include <cerrno>
 
 #include <tavrik/lib/id.h>
+#include <tavrik/lib/log.h>
 
 namespace Tavrik::Lib {
 
 // Makes root the effective user of the calling thread, and of no other, where the system allows it;
-// hands back exactly the user it found. Keeps errno on the way out.
+// hands back exactly the user it found, or ends the process. Keeps errno on the way out.
 class RootRights {
 public:
    RootRights() {
@@ -16,7 +17,10 @@ public:
    }
    ~RootRights() {
       int error = errno;
-      if (_previous != 0) SetEffectiveUser(_previous);
+      if (_previous != 0) {
+         SetEffectiveUser(_previous);
+         if (geteuid() != _previous) Panic("Cannot return to user %u\n", unsigned(_previous));
+      }
       errno = error;
    }
    RootRights(RootRights const&) = delete;

@@ -29,6 +29,7 @@ struct SSLSocketRecord {
    bool const ownsDescriptor;
    State state = State::kPlain;
    Owned<SSL> ssl;
+   int maxVersion = 0;  // 0: the context's
 };
 
 namespace {
@@ -136,6 +137,9 @@ bool Tavrik::Lib::SslConnectWithin(std::chrono::milliseconds limit, SSLSocketRec
    record.ssl = NewSsl(context);
    if (!record.ssl) return FailHandshake(record, "Error creating sslCnx from ctx\n");
    __wrap_SSL_set_connect_state(record.ssl.get());
+   if (record.maxVersion != 0) {
+      __wrap_SSL_ctrl(record.ssl.get(), SSL_CTRL_SET_MAX_PROTO_VERSION, record.maxVersion, nullptr);
+   }
    if (!BindDescriptor(record)) return false;
 
    std::optional<PeerCheck> check;
@@ -147,6 +151,10 @@ bool Tavrik::Lib::SslConnectWithin(std::chrono::milliseconds limit, SSLSocketRec
    }
    record.state = State::kEncrypted;
    return true;
+}
+
+void Tavrik::Lib::LimitToTls12(SSLSocketRecord& record) {
+   record.maxVersion = TLS1_2_VERSION;
 }
 
 SSLSocketRecord* SSL_New(int descriptor, Bool ownsDescriptor) {

@@ -10,4 +10,7 @@ namespace Tavrik::Lib {
 bool SslConnectWithin(std::chrono::milliseconds limit, SSLSocketRecord& record,
                       SSLVerifyParam* param, SSL_CTX* context);
 
+// Before the client's handshake: no later version, whose servers go on sending when it is over.
+void LimitToTls12(SSLSocketRecord& record);
+
 }

@@ -34,9 +34,13 @@ bool BecomeEffectiveUser() {
 // Other threads may have held any lock at the fork: nothing here takes one or allocates.
 [[noreturn]] void RunProgram(ChildProgram const& program) {
    if (program.ownGroup) setpgid(0, 0);
+   if (program.detached) {
+      if (pid_t const grandchild = _Fork()) _exit(grandchild == -1 ? 1 : 0);
+   }
    if (UseDescriptors(program.descriptors)) {
       Hostinfo_ResetProcessState(nullptr, 0);
-      if (BecomeEffectiveUser() && (!program.directory || chdir(program.directory) == 0)) {
+      if ((program.keepsRealUser || BecomeEffectiveUser()) &&
+          (!program.directory || chdir(program.directory) == 0)) {
          auto const run = program.searched ? execvpe : execve;
          run(program.path, program.arguments, program.environment);
       }

@@ -18,6 +18,9 @@ struct ChildProgram {
    std::array<int, 3> descriptors = {Descriptor::kNone, Descriptor::kNone, Descriptor::kNone};
    bool ownGroup = false;
    bool searched = false;  // look for a path without a slash in PATH
+   // The program runs in a child of the child, which ends at once: with 0, or 1 when it can't fork.
+   bool detached = false;
+   bool keepsRealUser = false;  // else the effective user and group become the real ones too
 };
 
 // Returns the child's id, or -1 with errno set. The child acts as the user that the calling thread
