@@ -73,6 +73,11 @@ void SSLStreamImpl::EndOutput() {
    if (_stream && _base) _base->EndOutput();
 }
 
+void SSLStreamImpl::SendWithoutDelay() {
+   Guard guard(*this);
+   if (_stream && _base) _base->SendWithoutDelay();
+}
+
 bool SSLStreamImpl::HasPeerLeft() {
    Guard guard(*this);
    return !_stream || (_base && _base->HasPeerLeft());

@@ -27,6 +27,7 @@ public:
    void Close() override;
    void CloseNoLock() override;
    void EndOutput() override;
+   void SendWithoutDelay() override;
    bool HasPeerLeft() override;
    // For a debugger: prints the state to the standard output, without the lock.
    void DebugDump();

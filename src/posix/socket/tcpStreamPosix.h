@@ -16,6 +16,7 @@ public:
    std::string ToString() override;
    void GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
                        Ref<BindingInfo>& peer) override;
+   void SendWithoutDelay() override { SetNoDelay(this->CheckHandle()->Get()); }
 };
 
 extern template class TCPStreamPosixT<GenericStreamPosix>;

@@ -61,6 +61,9 @@ public:
    // Tells the peer that no more bytes will come; reading goes on. A stream that can't do that does
    // nothing.
    virtual void EndOutput() {}
+   // For those who write whole messages, also unasked: from now on a small write doesn't wait until
+   // the peer has acknowledged the one before.
+   virtual void SendWithoutDelay() {}
    // Whether the peer has ended its output, without reading or waiting. A stream that can't tell
    // says no.
    virtual bool HasPeerLeft() { return false; }

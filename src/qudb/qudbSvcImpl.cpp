@@ -1,0 +1,277 @@
+#include <tavrik/qudb/qudbSvc.h>
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include <tavrik/finally.h>
+#include <tavrik/lib/qudb/path.h>
+#include <tavrik/qudb/context.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/mutex.h>
+#include <tavrik/system/thread.h>
+
+#include "main/lib/installedApp.h"
+#include "qudb/tables.h"
+#include "system/stream/acceptingMixin.h"
+#include "system/stream/streamBase.h"
+
+namespace Tavrik::Qudb {
+
+namespace {
+
+using System::Guard;
+using System::ServerSocket;
+using System::Stream;
+
+constexpr char kPeerUser[] = "__qudb_subscriber__";
+constexpr size_t kMaxPeerMessage = 64 << 20;
+// The poll object has no timers, so the connections' own watchdog doesn't run.
+constexpr int64_t kPeerWriteMicroseconds = 360'000'000;
+constexpr int kMountMs = 5000;
+constexpr uint32_t kWaitSliceMs = 10;
+
+// A connection that is removed without having failed shows only in the second.
+constexpr char const* kWatchedPaths[] = {"/db/connection/#/lastError", "/db/connection/#/type"};
+
+int ReadMaxConnectionCount() {
+   int count = 100;
+   if (Service::App* const app = Service::InstalledApp(); app && app->GetConfig()) {
+      Ref<Service::Config::View> view;
+      app->GetConfig()->GetMainView(view);
+      view->Get("tavrik/qudb/maxConnectionCount", &count);
+   }
+   return count;
+}
+
+int WaitFunc(uint32_t* remaining) {
+   uint32_t const slice = std::min(*remaining, kWaitSliceMs);
+   System::GetThisThread()->Sleep(slice * 1000);
+   *remaining -= slice;
+   return slice;
+}
+
+class WaitingContext : public QudbContext {
+public:
+   explicit WaitingContext(QudbDb* db) : QudbContext(db) {
+      CheckQudbResult(Qudb_SetCtxParam(Get(), QUDB_CTXPARAM_WAIT_FN, uintptr_t(WaitFunc)));
+   }
+};
+
+// The lock guards the members only. The database is never called under it: it may wait for a peer.
+class QudbSvcImpl : public System::LockableObjectImpl, public virtual QudbSvc {
+public:
+   QudbSvcImpl(Service::Logger* logger, QudbDb* db) : _logger(logger), _db(db), _ownsDatabase(!db) {
+      CheckQudbResult(db ? Qudb_AddRefDb(db) : Qudb_AllocDb(&_db));
+   }
+
+   ~QudbSvcImpl() override {
+      if (_ownsDatabase) Qudb_Shutdown(_db);
+      Qudb_ReleaseDb(_db);
+   }
+
+   QudbDb* GetQudbDb() override { return _db; }
+
+   std::string Connect(Stream* stream, int flag) override {
+      std::string const path = Join(stream, {.sendsAtOnce = true}, false, nullptr, flag);
+      Keep(path, stream);
+      TAVRIK_LOG(_logger, verbose, "Connected to stream: %1", stream->ToString());
+      return path;
+   }
+
+   void RemoveConnection(std::string const& path) override {
+      CheckQudbResult(Qudb_RemoveConnection(_db, path.c_str()));
+      Forget(path);
+   }
+
+   void CheckConnection(std::string const& path) override {
+      QudbContext const context(_db);
+      int const isSet = Qudb_IsSet(context.Get(), path.c_str());
+      CheckQudbResult(isSet == QUDB_S_FALSE ? QUDB_E_PIPE_BROKEN : isSet);
+      CheckQudbResult(context[path + "lastError/"]);
+   }
+
+   void GetConnectionBindingInfo(std::string const& path, std::type_info const& type,
+                                 Ref<System::BindingInfo>& local,
+                                 Ref<System::BindingInfo>& peer) override {
+      Ref<Stream> stream;
+      if (Guard guard(*this); _connections.contains(path)) stream = _connections.at(path);
+      local = peer = nullptr;
+      if (stream) stream->GetBindingInfo(type, local, peer);
+   }
+
+   void Mount(std::string const& connectionPath, std::string const& remotePath,
+              std::string const& localPath) override {
+      CheckQudbResult(Qudb_Mount(WaitingContext(_db).Get(), connectionPath.c_str(),
+                                 remotePath.c_str(), localPath.c_str(), kMountMs));
+   }
+
+   void Unmount(std::string const& connectionPath, std::string const& localPath,
+                bool doUnset) override {
+      CheckQudbResult(Qudb_Unmount(WaitingContext(_db).Get(), connectionPath.c_str(),
+                                   localPath.empty() ? nullptr : localPath.c_str(), doUnset));
+   }
+
+   void Listen(ServerSocket* socket) override {
+      auto const listener = MakeRef<Listener>(this, socket);
+      Guard guard(*this);
+      listener->AsyncAccept();
+      _listeners.emplace_back(socket);
+   }
+
+   void CreateCallbackCtx(Ref<CallbackCtx>& out) override {
+      CreateCallbackCtxInt(_db, _poll.get(), out);
+   }
+
+   void Init() override {
+      Ref<CallbackCtx> made;
+      CreateCallbackCtx(made);
+      for (char const* path : kWatchedPaths) {
+         made->RegisterCallback(path, QUDB_CB_WANT_UPDATES,
+                                MakeFunctor(this, &QudbSvcImpl::ConnectionCb));
+      }
+      Guard guard(*this);
+      _callbackCtx.Swap(made);
+   }
+
+   void Exit() override {
+      TAVRIK_LOG(_logger, verbose, "Shutting down QUDB service...");
+      std::vector<Ref<ServerSocket>> listeners;
+      Ref<CallbackCtx> callbackCtx;
+      {
+         Guard guard(*this);
+         listeners.swap(_listeners);
+         callbackCtx.Swap(_callbackCtx);
+      }
+      for (auto const& socket : listeners) socket->Close();
+      if (!callbackCtx) return;
+      TAVRIK_LOG(_logger, verbose, "Unregistering callback...");
+      for (char const* path : kWatchedPaths) callbackCtx->UnregisterCallback(path);
+      TAVRIK_LOG(_logger, verbose, "...done");
+   }
+
+private:
+   // Keeps one accept outstanding on one socket.
+   class Listener : public ObjectImpl, public System::AcceptingMixin {
+   public:
+      Listener(QudbSvcImpl* service, ServerSocket* socket) : _service(service), _socket(socket) {}
+
+      void AsyncAccept() { _socket->AsyncAccept(MakeFunctor(this, &Listener::AcceptDone)); }
+
+   private:
+      void AcceptDone(ServerSocket*, Exception* error, Stream* stream) {
+         if (dynamic_cast<CanceledException*>(error)) {
+            TAVRIK_LOG(_service->_logger, info, "Socket closed, not issuing another Accept");
+            return;
+         }
+         error ? ReportAcceptFailure(*error) : _service->Admit(stream);
+         ContinueAccepting();
+      }
+
+      void StartAccept() override {
+         Guard guard(*_service);
+         if (std::ranges::count(_service->_listeners, _socket.Get(), &Ref<ServerSocket>::Get))
+            AsyncAccept();
+      }
+
+      void LogAcceptFailure(Exception const& failure) override {
+         TAVRIK_LOG(_service->_logger, error, "Failed to accept: %1", failure.what());
+      }
+
+      Ref<QudbSvcImpl> const _service;
+      Ref<ServerSocket> const _socket;
+   };
+
+   bool TakeSlot() {
+      Guard guard(*this);
+      if (_maxConnectionCount >= 1 && int(_connections.size()) + _joining >= _maxConnectionCount)
+         return false;
+      ++_joining;
+      return true;
+   }
+
+   void Admit(Stream* stream) {
+      if (!TakeSlot()) {
+         TAVRIK_LOG(_logger, error, "Max connections reached (%1), closing connection",
+                    _maxConnectionCount);
+         stream->Close();
+         return;
+      }
+      Finally joined([this] {
+         Guard guard(*this);
+         --_joining;
+      });
+      auto const fail = [&](std::string const& reason) {
+         TAVRIK_LOG(_logger, error, "Failed to create pipe for incoming connection %1: %2",
+                    stream->ToString(), reason);
+      };
+      try {
+         stream->SetWriteTimeout(kPeerWriteMicroseconds);
+         if (auto const base = dynamic_cast<System::StreamBase*>(stream)) base->SendWithoutDelay();
+         Keep(Join(stream, {kMaxPeerMessage, true}, true, kPeerUser, 0), stream);
+      } catch (QudbError const& error) {
+         fail(error.GetMsg());
+      } catch (std::exception const& error) {
+         fail(error.what());
+      }
+   }
+
+   std::string Join(Stream* stream, PipeOptions const& options, bool isPublisher, char const* user,
+                    unsigned flags) {
+      auto const poll = Hold(IQudbPoll_Alloc());
+      auto const pipe = Hold(NewPipe(_logger.Get(), stream, options));
+      char path[QUDB_MAX_PATH];
+      CheckQudbResult(
+         Qudb_AddConnection2Ex(_db, isPublisher, pipe.get(), poll.get(), user, flags, path));
+      return path;
+   }
+
+   // The connection may have ended before it was listed.
+   void Keep(std::string const& path, Stream* stream) {
+      {
+         Guard guard(*this);
+         _connections.emplace(path, stream);
+      }
+      ForgetIfEnded(path);
+   }
+
+   void Forget(std::string const& path) {
+      Connections::node_type forgotten;
+      Guard guard(*this);
+      forgotten = _connections.extract(path);
+   }
+
+   void ForgetIfEnded(std::string const& path) try {
+      CheckConnection(path);
+   } catch (QudbError const&) {
+      Forget(path);
+   }
+
+   void ConnectionCb(QudbUpdateInfo* update) {
+      TAVRIK_ASSERT_TEXT(update, "update != __null");
+      char connection[QUDB_MAX_PATH];
+      CheckQudbResult(QudbUtil_GetParentPath(update->path, connection));
+      ForgetIfEnded(connection);
+   }
+
+   using Connections = std::map<std::string, Ref<Stream>>;
+
+   Ref<Service::Logger> const _logger;
+   int const _maxConnectionCount = ReadMaxConnectionCount();
+   TableRef<IQudbPoll> const _poll = Hold(IQudbPoll_Alloc());
+   QudbDb* _db;
+   bool const _ownsDatabase;
+
+   std::vector<Ref<ServerSocket>> _listeners;
+   Connections _connections;
+   int _joining = 0;  // accepted peers on their way into _connections
+   Ref<CallbackCtx> _callbackCtx;
+};
+
+}
+
+void CreateQudbSvc(Service::Logger* logger, QudbDb* db, Ref<QudbSvc>& out) {
+   out = MakeRef<QudbSvcImpl>(logger, db);
+}
+
+}
