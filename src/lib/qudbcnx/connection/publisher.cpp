@@ -193,22 +193,46 @@ private:
       return writer.EndSection();
    }
 
+   // Merged changes must leave the peer with the very tuples that are here, those that aren't set
+   // too: with another sequence number it could never write the path again.
    int QudbCnxSendTuples(QudbCbEntry& registration) {
       Pool const pool = PoolOf(Db());
       std::string_view const base = pool.Text(registration.path);
       RowWriter writer(_pipe, "TUPLES", base.data());
+      std::string_view removed;        // the outermost element that goes, around the current path
+      std::vector<Tuple*> unsetSince;  // a section removes elements after its other unsets
       for (Change* change : registration.Changes(pool).All()) {
          BindUpdate(pool, *change);
-         if (change->asyncResult == QUDB_S_OK) {
-            WriteIfVisible(writer, base.size(), *change, nullptr);
-         } else if (Tuple* const tuple = TuplesOf(Db()).Find(change->path)) {
+         Tuple* const tuple = TuplesOf(Db()).Find(change->path);
+         if (change->asyncResult != QUDB_S_OK) {
             // A write that a third database has refused; it may hide a change that did happen.
-            WriteIfVisible(writer, base.size(), StateOf(tuple), tuple);
+            if (tuple) WriteIfVisible(writer, base.size(), StateOf(tuple), tuple);
+            continue;
+         }
+         WriteIfVisible(writer, base.size(), *change, tuple);
+         if (change->action != QUDB_OP_UNSET) continue;
+
+         if (!removed.empty() && StartsWith(change->path, removed)) {
+            if (tuple && !tuple->isSet) unsetSince.push_back(tuple);
+         } else if (IsElement(change->path)) {
+            removed = change->path;
+         } else if (!tuple && std::exchange(change->seq, 0) != 0) {
+            // It went with an element of whose removal the peer doesn't hear. An unset with the
+            // number 0 leaves no trace.
+            WriteIfVisible(writer, base.size(), *change, nullptr);
          }
       }
+      // The peer's mount point need not be an element.
+      if (removed == base)
+         WriteIfVisible(writer, base.size(), {.action = QUDB_OP_UNSET, .path = base.data()},
+                        nullptr);
       EraseChanges(pool, registration.Changes(pool));
       registration.isPending = false;
-      return writer.EndSection();
+      if (int const result = writer.EndSection(); result < 0 || unsetSince.empty()) return result;
+
+      RowWriter sequel(_pipe, "TUPLES", base.data());
+      for (Tuple* tuple : unsetSince) WriteIfVisible(sequel, base.size(), StateOf(tuple), tuple);
+      return sequel.EndSection();
    }
 
    int SendNewSchema() {

@@ -1,5 +1,7 @@
 #include <sys/wait.h>
 
+#include <random>
+
 #include <tavrik/lib/qudb/memMap.h>
 
 #include "lib/misc/scratchDirectory.h"
@@ -7,8 +9,6 @@
 
 namespace Tavrik::Qudb {
 namespace {
-
-using testing::HasSubstr;
 
 // Without the base, so that a copy compares equal, sequence numbers included.
 std::string Contents(TestPeer const& peer, std::string const& base) {
@@ -85,6 +85,33 @@ TEST_F(Mounting, KeepsOverlappingMountsAlike) {
    subscriber.Set({{"/n/x", "1"}, {"/m/#1/x", "2"}, {"/m/#2/x", "3"}});
    EXPECT_EQ(subscriber.Get("/n/x"), "2");
    EXPECT_EQ(Contents(subscriber, "/m/"), Contents(publisher, "/car/"));
+}
+
+// Elements come and go faster than the publisher tells, so that their changes are merged.
+TEST_F(Mounting, EndsWithThePublishersSequenceNumbers) {
+   ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
+   ASSERT_EQ(subscriber.Mount(connection, "/car/#1/", "/n/"), 0);
+   char const* const paths[] = {"/car/#2", "/car/#2/x", "/car/#2/wheel",   "/car/#2/wheel/#3",
+                                "/car/#1", "/car/#1/x", "/car/#1/wheel/#3"};
+   std::minstd_rand random;
+   for (int round = 0; round < 200; ++round) {
+      {
+         DbLock const lock(publisher.db);
+         for (int i = 0; i < 6; ++i) {
+            std::string const path = paths[random() % std::size(paths)];
+            bool const hasValue = path.ends_with('x') || path.ends_with('3');
+            ASSERT_EQ(random() % 2
+                         ? Qudb_Unset(publisher.ctx, path.c_str())
+                         : Qudb_Set(publisher.ctx, path.c_str(), hasValue ? "1" : nullptr),
+                      0);
+         }
+      }
+      // The answer to a write comes behind all that was sent.
+      Qudb_FlushConnection(publisher.db, nullptr);
+      ASSERT_EQ(Qudb_SetInt(subscriber.ctx, "/m/count", round), 0);
+      ASSERT_EQ(Contents(subscriber, "/m/"), Contents(publisher, "/car/")) << round;
+      ASSERT_EQ(Contents(subscriber, "/n/"), Contents(publisher, "/car/#1/")) << round;
+   }
 }
 
 TEST_F(Mounting, OnlyComparesSchemasWhenToldSo) {
@@ -215,6 +242,12 @@ TEST_F(Subscribing, OnlyARefusalLeavesTheConnectionOpen) {
 TEST_F(Subscribing, QueuesCommitsWithPredictedNumbers) {
    ASSERT_EQ(Connect(), 0);
    ASSERT_EQ(Mount("TUPLES|/r/|;|1|0|x/|9|0|;|;"), 0);
+   int completion = 0;
+   QudbCompletionFn const note = [](uintptr_t, uintptr_t to, uint32_t, int result) {
+      *reinterpret_cast<int*>(to) = result;
+   };
+   Qudb_SetCtxParam(subscriber.ctx, QUDB_CTXPARAM_COMPLETION_CB, uintptr_t(note));
+   Qudb_RegisterCompletionCallback(subscriber.ctx, "/m/x", 0, uintptr_t(&completion));
    for (char const* value : {"1", "2", "3"})
       EXPECT_EQ(Qudb_SetAsync(subscriber.ctx, "/m/x", value), 0);
    EXPECT_EQ(Qudb_Set(subscriber.ctx, "/m/x", "4"), QUDB_E_ASYNC_PENDING);
@@ -222,13 +255,13 @@ TEST_F(Subscribing, QueuesCommitsWithPredictedNumbers) {
    EXPECT_EQ(peer.Ask("STATUS|0|;|;"), "TUPLES|/r/|;|1|0|x/|b|2|;|;");
    EXPECT_EQ(peer.Ask("STATUS|-37|;|;"), "TUPLES|/r/|;|1|0|x/|c|3|;|;");
    EXPECT_EQ(subscriber.Get("/m/x"), "1");
+   Qudb_ProcessCallbacks(subscriber.ctx);
+   EXPECT_EQ(completion, QUDB_E_ACCESS_DENIED);
 
    // An answer that comes after the end of the mount must not bring the value back.
    peer.Send("END|;|/r/|;|;|STATUS|0|;|;|FOO|;|;");
    EXPECT_EQ(peer.Receive(), "closed");
    EXPECT_EQ(subscriber.Get("/m/x"), "default 0");
-   subscriber.poll.Stop();
-   EXPECT_THAT(subscriber.log.Lines(), HasSubstr("Unhandled async transaction failure. -37"));
 }
 
 struct Attachment {
