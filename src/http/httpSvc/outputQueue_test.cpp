@@ -85,6 +85,31 @@ TEST_P(HttpSlowClients, HaveTimeWhileTheyAreFew) {
    for (TestClient& client : clients) EXPECT_TRUE(IsWhole(client.ReadResponse()));
 }
 
+class SoakHttpCrowd : public OverTcpAndTls {};
+INSTANTIATE_TEST_SUITE_P(, SoakHttpCrowd, testing::Bool(), OverTcpAndTls::Name);
+
+// Fast clients crowd a group too, and on a busy machine some of them always stand still.
+TEST_P(SoakHttpCrowd, ClientsThatPauseAmongFastOnesGetEverything) {
+   static constexpr size_t kSize = 20'000'000, kStep = 50'000;
+   std::string const body(kSize, 'x');
+   TestServer server(Transport());
+   server.Start([&](Request*, Response* response) {
+      response->SetContentLength(kSize);
+      response->Write(body.data(), int(kSize));
+   });
+   std::vector<std::jthread> readers;
+   for (int i = 0; i < 40; i++)
+      readers.emplace_back([client = server.Connect(), pauses = i % 10 == 0]() mutable {
+         client.Send(kGet);
+         client.ReadHead();
+         if (pauses) std::this_thread::sleep_for(1s);
+         for (size_t size = 0; size < kSize; size += kStep) {
+            ASSERT_EQ(client.ReadBody(kStep).size(), kStep);
+            std::this_thread::sleep_for(2ms);
+         }
+      });
+}
+
 // Two of these answers are within the limit, and a third one is not.
 TEST_P(HttpSlowClients, HaveACommonLimitForCompletedAnswers) {
    std::string const body(30'000'000, 'x');

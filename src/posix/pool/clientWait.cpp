@@ -61,8 +61,10 @@ public:
 private:
    using Waits = std::vector<ClientWait*>;
 
-   static bool IsCrowded(Waits const& waits) {
-      return !waits.empty() && 2 * int(waits.size()) > waits.front()->_group->realMax;
+   // By those that began no later than `begin`.
+   static bool IsCrowded(Waits const& waits, int64_t begin = INT64_MAX) {
+      auto const count = std::ranges::count_if(waits, [&](auto* w) { return w->_since <= begin; });
+      return count > 0 && 2 * count > waits.front()->_group->realMax;
    }
 
    bool IsAnyCrowded() const {
@@ -80,7 +82,7 @@ private:
 
    void Run() {
       while (true) {
-         GetThisThread()->Sleep(kPatience / 16);
+         GetThisThread()->Sleep(kShortPatience / 16);
          int64_t const now = GetMonotonicTime();
          RefVector<Stream> streams;
          bool isLineDue;
@@ -88,8 +90,12 @@ private:
             Guard guard(_lock);
             _hasThread = IsAnyCrowded();
             if (!_hasThread) return;
-            for (auto& [group, waits] : _waits)
-               if (IsCrowded(waits)) GiveUp(waits, now - kPatience, streams);
+            for (auto& [group, waits] : _waits) {
+               if (IsCrowded(waits, now - kShortPatience))
+                  GiveUp(waits, now - kShortPatience, streams);
+               else if (IsCrowded(waits))
+                  GiveUp(waits, now - kPatience, streams);
+            }
             isLineDue = !streams.empty() && now >= _nextLine;
             if (isLineDue) _nextLine = now + 1'000'000;
          }

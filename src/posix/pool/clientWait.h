@@ -11,11 +11,15 @@ namespace Tavrik::System {
 // Marks the time in which the calling thread waits for a client to take one piece of output.
 //
 // Clients must not take a whole group of the pool that way. While more than half of a group's
-// workers wait, each of them that has waited for kPatience has its stream closed. Threads that are
-// no workers may wait as long as they like.
+// workers wait, each of them that has waited for kPatience has its stream closed. That is long
+// enough for a good client to lose a packet or its processor, but too long for a queue of bad ones:
+// when more than half of the workers have waited for kShortPatience, all of those are set free.
+// Threads that are no workers may wait as long as they like.
 class ClientWait {
 public:
-   static constexpr int64_t kPatience = 400'000;  // microseconds
+   // Microseconds.
+   static constexpr int64_t kPatience = 3'000'000;
+   static constexpr int64_t kShortPatience = 400'000;
 
    explicit ClientWait(Stream& stream);
    ClientWait(ClientWait const&) = delete;

@@ -32,8 +32,8 @@ struct Info;
 // Writing waits for slow clients. Completing doesn't, and the rest follows by itself, until the
 // answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too. While
 // more than half of the pool's workers for I/O, or of those for work items and timers, wait for
-// clients, a client that keeps one of them waiting for 0.4 seconds loses its connection, and the
-// call throws a TimeoutException.
+// clients, a client that keeps one of them waiting for 3 seconds loses its connection, and the
+// call throws a TimeoutException. When more than half have waited for 0.4 seconds, that is enough.
 //
 // The head is out with the first block. Changing it afterwards is refused with an IOException.
 // Writing to a client that has left throws, and nothing more can be sent. Catch that in timers and
