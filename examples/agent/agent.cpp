@@ -28,7 +28,7 @@ int main(int argc, char** argv) {
    sigaddset(&stopSignals, SIGTERM);
    pthread_sigmask(SIG_BLOCK, &stopSignals, nullptr);
 
-   RefVector<Http::HttpSvc> services;
+   RefVector<Soap::SoapSvc> services;
    try {
       Service::InitApp(argc, argv, MakeRef<Service::AppInfo>("agent", "1.0.0", 1));
       services = ServeRoutes();

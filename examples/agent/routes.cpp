@@ -16,6 +16,7 @@
 #include <tavrik/system/threadPool.h>
 
 #include "https.h"
+#include "soap.h"
 
 using namespace Tavrik;
 using namespace Tavrik::Http;
@@ -133,7 +134,7 @@ std::string Listen(int port, Ref<System::ServerSocket>& out) {
    return address->GetAddress() + ':' + std::to_string(address->GetPort());
 }
 
-Ref<HttpSvc> MakeService(System::ServerSocket* socket, Service::Config::View& settings) {
+Ref<Soap::SoapSvc> MakeService(System::ServerSocket* socket, Service::Config::View& settings) {
    Ref<HttpSvc> service;
    CreateHttpSvc(socket, nullptr, service);
    service->AddRequestHandler("/hello", MakeRef<Hello>().Get());
@@ -144,12 +145,12 @@ Ref<HttpSvc> MakeService(System::ServerSocket* socket, Service::Config::View& se
       CreateHTTPDocRequestHandler({{"/docs", documentRoot}}, {}, documents);
       service->AddRequestHandler("/docs", documents.Get());
    }
-   return service;
+   return MakeSoapService(service.Get(), settings);
 }
 
 }
 
-RefVector<HttpSvc> ServeRoutes() {
+RefVector<Soap::SoapSvc> ServeRoutes() {
    Ref<Service::Config::View> settings;
    Service::GetApp()->GetConfig()->GetView("agent", settings);
    int port = 8080;
@@ -157,7 +158,7 @@ RefVector<HttpSvc> ServeRoutes() {
 
    Ref<System::ServerSocket> socket;
    std::string addresses = "http://" + Listen(port, socket) + '\n';
-   RefVector<HttpSvc> services = {MakeService(socket.Get(), *settings)};
+   RefVector<Soap::SoapSvc> services = {MakeService(socket.Get(), *settings)};
    if (settings->Get("httpsPort", &port)) {
       Ref<Ssl::SSLContext> const context = MakeHttpsContext(*settings);
       addresses += "https://" + Listen(port, socket) + '\n';

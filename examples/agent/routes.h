@@ -1,6 +1,6 @@
 #pragma once
 
-#include <tavrik/http/httpSvc.h>
+#include <tavrik/soap/soapSvc.h>
 
 // Serves HTTP and HTTPS on 127.0.0.1, as "agent" in the configuration says, and prints the
 // addresses:
@@ -9,4 +9,6 @@
 //   POST /echo         the request's body
 //   GET /slow?ms=N     answers after N milliseconds
 //   GET /docs/...      files
-Tavrik::RefVector<Tavrik::Http::HttpSvc> ServeRoutes();
+//   POST /soap         the SOAP call Echo; all other paths belong to SOAP too
+//   GET /soap?wsdl     its description
+Tavrik::RefVector<Tavrik::Soap::SoapSvc> ServeRoutes();

@@ -1,10 +1,5 @@
 #include <tavrik/http/documentHandler.h>
 
-#include <algorithm>
-#include <memory>
-#include <string_view>
-#include <vector>
-
 #include <tavrik/http/request.h>
 #include <tavrik/http/requestHandler.h>
 #include <tavrik/http/response.h>
@@ -17,8 +12,7 @@
 
 #include "http/http/discardBody.h"
 #include "http/http/httpHeaderConstants.h"
-#include "http/httpSvc/responseBuffer.h"
-#include "http/httpSvc/responseImpl.h"
+#include "http/httpSvc/servedFiles.h"
 #include "main/logger/loggedText.h"
 
 namespace Tavrik::Http {
@@ -28,10 +22,6 @@ using System::GetSystemFactory;
 namespace {
 
 using URIHandler = Functor<void, Request*, Response*>;
-
-// Files are read in pieces of this size: large enough that system calls don't count, small enough
-// that the memory is at hand.
-constexpr size_t kPieceSize = 64 * 1024;
 
 class DocumentHandler : public System::RWLockableObjectImpl, public RequestHandlerMixin {
 public:
@@ -154,22 +144,6 @@ bool DocumentHandler::LookupDocRoot(std::string& path, std::string& docRoot) con
    return longest > 0;
 }
 
-// Without "." and "..", which climb no higher than the start.
-std::string Normalize(std::string const& path) {
-   std::vector<std::string> segments, kept;
-   StringUtil::Tokenize(path, segments, "/");
-   for (std::string& segment : segments) {
-      if (segment == ".") continue;
-      if (segment != "..")
-         kept.push_back(std::move(segment));
-      else if (!kept.empty())
-         kept.pop_back();
-   }
-   std::string normalized;
-   for (std::string const& segment : kept) normalized += '/' + segment;
-   return normalized;
-}
-
 ResponseCode::Info const& DocumentHandler::FindDocument(std::string path,
                                                         Document& document) const {
    // System calls would take the path to end at the zero byte, behind the check of its extension.
@@ -177,7 +151,7 @@ ResponseCode::Info const& DocumentHandler::FindDocument(std::string path,
       return ResponseCode::NotFound;
 
    Ref<System::File> file;
-   GetSystemFactory()->GetFile(document.root + Normalize(path), file);
+   GetSystemFactory()->GetFile(document.root + Normalize(path).path, file);
    if (!file->Exists()) return ResponseCode::NotFound;
    if (file->IsDirectory()) {
       GetSystemFactory()->GetFile(file->GetAbsolutePath() + "/index.html", file);
@@ -190,37 +164,6 @@ ResponseCode::Info const& DocumentHandler::FindDocument(std::string path,
       !document.type.empty() && document.path.starts_with(document.root) && document.length >= 0;
    return mayBeSent ? ResponseCode::Ok : ResponseCode::NotFound;
 }
-
-// Copies a file into a response. No thread waits for a slow client.
-//
-// No more than was announced, however the file grows. A file that has shrunk ends early; the
-// response then closes the connection.
-class FileCopy : public ObjectImpl {
-public:
-   FileCopy(std::string const& path, int64_t length, Response& response, Functor<void> const& done)
-      : _left(length), _response(&response), _done(done) {
-      GetSystemFactory()->CreateFileReader(path, _reader);
-   }
-
-   void Continue() {
-      int64_t const pieceSize = std::min(kPieceSize, GetBlockSize());
-      auto const piece = std::make_unique_for_overwrite<char[]>(pieceSize);
-      while (_left > 0) {
-         int const count = _reader->Read(piece.get(), int(std::min(_left, pieceSize)));
-         if (count < 0) break;
-         _left -= count;
-         if (!WriteSome(*_response, piece.get(), count, MakeFunctor(this, &FileCopy::Continue)))
-            return;
-      }
-      _done.Invoke();
-   }
-
-private:
-   int64_t _left;
-   Ref<Response> const _response;
-   Functor<void> const _done;
-   Ref<Reader> _reader;
-};
 
 void DocumentHandler::HandleGetOrHead(Request* request, Response* response, bool withBody) {
    DiscardBody(request, response,
@@ -259,8 +202,8 @@ void DocumentHandler::Answer(Request& request, Response& response, bool withBody
          TAVRIK_LOG(self->_logger, verbose, "Sent response for %1 %2 (from %3)", method,
                     LoggedText(path), root);
       };
-      if (withBody && document.length > 0)
-         MakeRef<FileCopy>(document.path, document.length, response, complete)->Continue();
+      if (withBody)
+         CopyFile(document.path, document.length, response, complete);
       else
          complete.Invoke();
    }

@@ -13,6 +13,7 @@
 #include <tavrik/system/threadPool.h>
 
 #include "http/http/headText.h"
+#include "http/httpSvc/arrivedBody.h"
 
 namespace Tavrik::Http {
 
@@ -159,6 +160,16 @@ int RequestImpl::Read(char* buffer, int length) {
       count += received;
    }
    return count;
+}
+
+int RequestImpl::ReadArrivedBody(char* buffer, int length) {
+   if (!ReachData() || _body.HasEnded()) return 0;
+   return TakeAhead(buffer, int(std::min<int64_t>(length, _body.GetDataLeft())));
+}
+
+int ReadArrivedBody(Request& request, char* buffer, int length) {
+   auto* const ours = dynamic_cast<RequestImpl*>(&request);
+   return ours ? ours->ReadArrivedBody(buffer, length) : 0;
 }
 
 void RequestImpl::AsyncRead(char* buffer, unsigned int length, ReadFunctor const& done) {

@@ -49,6 +49,8 @@ public:
                        Ref<System::BindingInfo>& peer) override;
    void AsyncRead(char* buffer, unsigned int length, ReadFunctor const& done) override;
 
+   int ReadArrivedBody(char* buffer, int length);  // see arrivedBody.h
+
    // Begins with the next request of a stream. `readAhead` are bytes of it that have been read with
    // the one before; none: it is the stream's first. A null stream only lets go of the last one.
    void ResetStream(System::Stream* stream, std::optional<std::string_view> readAhead = {});
