@@ -12,13 +12,18 @@ class ClosingStream : public ObjectImpl {
 public:
    explicit ClosingStream(Ref<System::Stream> const& stream) : _stream(stream) {}
 
-   void Start() {
+   void StartTimer() {
       System::GetThreadPool()->ScheduleTimer([stream = _stream] { stream->Close(); }, kPatience,
                                              _timer);
+   }
+
+   void Read() {
       try {
-         Read();
+         _stream->AsyncRead(_dropped, sizeof(_dropped), MakeFunctor(this, &ClosingStream::Dropped));
       } catch (InProgressException const&) {
          // The handler still reads: that takes what comes, and the timer ends it.
+      } catch (Exception const&) {  // the timer was faster
+         Close();
       }
    }
 
@@ -26,18 +31,13 @@ private:
    static constexpr int64_t kPatience = 1000000;
    static constexpr int kMaxDropped = 256 * 1024;
 
-   void Read() {
-      _stream->AsyncRead(_dropped, sizeof(_dropped), MakeFunctor(this, &ClosingStream::Dropped));
-   }
-
    void Dropped(System::Stream*, Exception* error, int count) {
       _left -= count;
-      if (!error && count > 0 && _left > 0) {
-         try {
-            return Read();
-         } catch (Exception const&) {  // the timer was faster
-         }
-      }
+      if (!error && count > 0 && _left > 0) return Read();
+      Close();
+   }
+
+   void Close() {
       _timer->Cancel();
       _stream->Close();
    }
@@ -51,14 +51,21 @@ private:
 }
 
 void CloseAfterAnswer(Ref<System::Stream> const& stream) {
+   CloseAfterAnswerAndRead(stream).Invoke();
+}
+
+Functor<void> CloseAfterAnswerAndRead(Ref<System::Stream> const& stream) {
    try {
       if (auto* const base = dynamic_cast<System::StreamBase*>(stream.Get())) {
          base->EndOutput();
-         return MakeRef<ClosingStream>(stream)->Start();
+         Ref<ClosingStream> const closing = MakeRef<ClosingStream>(stream);
+         closing->StartTimer();
+         return MakeFunctor(closing, &ClosingStream::Read);
       }
    } catch (Exception const&) {  // there is no pool any more to wait for the client
    }
    stream->Close();
+   return [] {};
 }
 
 }

@@ -9,5 +9,8 @@ namespace Tavrik::Http {
 // what still arrives is dropped: for a second or 256 KiB, or until the client closes too. No thread
 // waits meanwhile.
 void CloseAfterAnswer(Ref<System::Stream> const& stream);
+// The same for a caller whose read is outstanding. The second runs from now; the dropping begins
+// when the caller invokes the result, behind its read.
+Functor<void> CloseAfterAnswerAndRead(Ref<System::Stream> const& stream);
 
 }

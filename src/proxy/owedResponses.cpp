@@ -1,0 +1,61 @@
+#include "proxy/owedResponses.h"
+
+#include <algorithm>
+
+namespace Tavrik::Http {
+
+static constexpr std::string_view kHeadEnd = "\r\n\r\n";
+
+void OwedResponses::Add(bool isHead) {
+   if (!RunsUntilClose()) _answersHead.push_back(isHead);
+}
+
+void OwedResponses::Follow(std::string_view bytes) {
+   while (!bytes.empty() && !RunsUntilClose()) {
+      if (_body.HasEnded()) {
+         bytes.remove_prefix(TakeHead(bytes));
+         continue;
+      }
+      bytes.remove_prefix(_body.Skip(bytes));
+      if (_body.HasFailed()) LoseTrack();
+      if (_body.HasEnded()) _answersHead.pop_front();
+   }
+}
+
+// Returns how many of the bytes belong to the head.
+size_t OwedResponses::TakeHead(std::string_view bytes) {
+   size_t const before = _head.size();
+   if (before == 0) {
+      if (bytes[0] == '\r' || bytes[0] == '\n') return 1;  // clients pass over these too
+      if (_answersHead.empty()) Add(false);
+   }
+   std::string_view const text = before == 0 ? bytes : _head.append(bytes);
+   size_t const end = text.find(kHeadEnd, before - std::min(before, kHeadEnd.size() - 1));
+   if (end != text.npos) {
+      StartBody(text.substr(0, end + kHeadEnd.size()));
+      std::string().swap(_head);
+      return end + kHeadEnd.size() - before;
+   }
+   bool const mayBeHead = text.starts_with(std::string_view("HTTP/").substr(0, text.size()));
+   if (!mayBeHead || text.size() > kMaxHead || HasBareLineBreak(text, before))
+      LoseTrack();
+   else if (before == 0)
+      _head = bytes;
+   return bytes.size();
+}
+
+void OwedResponses::StartBody(std::string_view head) {
+   HeadFraming const framing = ScanResponseHead(head);
+   if (framing.isUnclear || framing.status == 101) return LoseTrack();
+   if (framing.status < 200) return;  // the answer is still to come
+   _body.StartResponse(framing, _answersHead.front());
+   if (_body.HasEnded()) _answersHead.pop_front();
+}
+
+void OwedResponses::LoseTrack() {
+   _body.StartUntilClose();
+   _hasLostTrack = true;
+   std::string().swap(_head);
+}
+
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <deque>
+#include <string>
+#include <string_view>
+
+#include "http/http/bodyFraming.h"
+
+namespace Tavrik::Http {
+
+// Follows what a back end sends, to know when it has answered all requests. It does no I/O.
+class OwedResponses {
+public:
+   // One more request is on its way.
+   void Add(bool isHead);
+   // The next bytes of the back end. A response that nobody has asked for is followed like any.
+   void Follow(std::string_view bytes);
+
+   // Those that have not been seen to their end.
+   size_t GetCount() const { return _answersHead.size(); }
+   // Whether the present response lasts as long as the connection.
+   bool RunsUntilClose() const { return _body.RunsUntilClose(); }
+   // It does so because the protocol was switched, or because its end can't be told.
+   bool HasLostTrack() const { return _hasLostTrack; }
+
+private:
+   static constexpr BodyFraming::Rules kRules = {.maxSizeLine = 10240};
+   static constexpr size_t kMaxHead = 102400;
+
+   size_t TakeHead(std::string_view bytes);
+   void StartBody(std::string_view head);
+   void LoseTrack();
+
+   std::deque<bool> _answersHead;
+   std::string _head;  // only of one that comes in pieces
+   BodyFraming _body{kRules};
+   bool _hasLostTrack = false;
+};
+
+}

@@ -1,0 +1,56 @@
+#include "proxy/requestText.h"
+
+#include <algorithm>
+#include <vector>
+
+#include <tavrik/http/url.h>
+#include <tavrik/stringUtil.h>
+
+#include "http/http/headFraming.h"
+#include "http/http/headText.h"
+#include "main/logger/loggedText.h"
+
+namespace Tavrik::Http {
+
+std::string GetHostFromHeader(std::string_view head) {
+   std::string_view host = FindFieldInHead(head, "Host").value_or("");
+   host.remove_prefix(std::min(host.find_first_not_of(':'), host.size()));
+   host = host.substr(0, host.find(':', host.starts_with('[') ? host.find(']') : 0));
+   return StringUtil::ToLower(std::string(host));
+}
+
+std::optional<std::string> ResolveParentSegments(std::string_view path) {
+   if (path.find('%') == path.npos && path.find("..") == path.npos) return {};
+   std::vector<std::string> segments;
+   StringUtil::Tokenize(URLPathDecode(path.substr(0, path.find_first_of("?# "))), segments, "/");
+   if (std::ranges::find(segments, "..") == segments.end()) return {};
+
+   std::string resolved;
+   for (std::string const& segment : segments) {
+      if (segment == "..")
+         resolved.resize(resolved.empty() ? 0 : resolved.rfind('/'));
+      else if (segment != ".")
+         resolved += '/' + segment;
+   }
+   return resolved;
+}
+
+static bool IsSecret(std::string_view name) {
+   return EqualIgnoringCase(name, "Authorization") ||
+          EqualIgnoringCase(name, "Proxy-Authorization") || EqualIgnoringCase(name, "Cookie");
+}
+
+std::string LoggedHead(std::string_view head) {
+   std::string text = LoggedText(std::string(TakeLine(head))) + "\r\n";
+   while (!head.empty()) {
+      FieldText const field = TakeField(head);
+      text += LoggedText(std::string(field.name));
+      if (field.hasColon)
+         text +=
+            IsSecret(Trimmed(field.name)) ? ": ***" : ':' + LoggedText(std::string(field.value));
+      text += "\r\n";
+   }
+   return text;
+}
+
+}
