@@ -29,27 +29,32 @@ int main(int argc, char** argv) {
    pthread_sigmask(SIG_BLOCK, &stopSignals, nullptr);
 
    RefVector<Soap::SoapSvc> services;
+   RefVector<Http::ProxySvc> proxies;
    try {
       Service::InitApp(argc, argv, MakeRef<Service::AppInfo>("agent", "1.0.0", 1));
-      services = ServeRoutes();
+      services = ServeRoutes(proxies);
    } catch (std::exception const& error) {
       if (argc == 2) std::cerr << argv[1] << ": ";
       std::cerr << error.what() << '\n';
       return 1;
    }
    Service::App* const app = Service::GetApp();
+   auto const stopListening = [=] {
+      for (auto const& proxy : proxies) proxy->Stop();
+      for (auto const& service : services) service->Stop();
+   };
    std::thread([=] {
       int signal = 0;
       sigwait(&stopSignals, &signal);
       TAVRIK_LOG(Service::GetDefaultLogger(), info, "Stopping on signal %1", signal);
       // New clients are refused; answers under way go on until Exit returns.
-      for (auto const& service : services) service->Stop();
+      stopListening();
       app->Stop();
    }).detach();
 
    TAVRIK_LOG(app->GetAppLogger(), info, "Running; Ctrl-C stops the agent");
    app->Run();
-   for (auto const& service : services) service->Stop();  // a plug-in may have stopped the agent
+   stopListening();  // a plug-in may have stopped the agent
    app->Exit();
    return app->GetExitStatus();
 }

@@ -11,11 +11,11 @@
 #include <tavrik/http/responseCode.h>
 #include <tavrik/http/url.h>
 #include <tavrik/service/app.h>
-#include <tavrik/system/systemFactory.h>
-#include <tavrik/system/tcpSocket.h>
 #include <tavrik/system/threadPool.h>
 
 #include "https.h"
+#include "listen.h"
+#include "proxies.h"
 #include "soap.h"
 
 using namespace Tavrik;
@@ -123,17 +123,6 @@ private:
    };
 };
 
-// Returns the address as "127.0.0.1:8080".
-std::string Listen(int port, Ref<System::ServerSocket>& out) {
-   Ref<System::TCPServerSocket> socket;
-   System::GetSystemFactory()->CreateTCPServerSocket(socket);
-   socket->BindAndListen("127.0.0.1", port);
-   Ref<System::TCPBindingInfo> address;
-   socket->GetTCPBindingInfo(address);
-   out = socket;
-   return address->GetAddress() + ':' + std::to_string(address->GetPort());
-}
-
 Ref<Soap::SoapSvc> MakeService(System::ServerSocket* socket, Service::Config::View& settings) {
    Ref<HttpSvc> service;
    CreateHttpSvc(socket, nullptr, service);
@@ -150,23 +139,26 @@ Ref<Soap::SoapSvc> MakeService(System::ServerSocket* socket, Service::Config::Vi
 
 }
 
-RefVector<Soap::SoapSvc> ServeRoutes() {
+RefVector<Soap::SoapSvc> ServeRoutes(RefVector<ProxySvc>& proxies) {
    Ref<Service::Config::View> settings;
    Service::GetApp()->GetConfig()->GetView("agent", settings);
    int port = 8080;
    settings->Get("port", &port);
 
-   Ref<System::ServerSocket> socket;
-   std::string addresses = "http://" + Listen(port, socket) + '\n';
-   RefVector<Soap::SoapSvc> services = {MakeService(socket.Get(), *settings)};
+   Listener const http(port);
+   std::string addresses = "http://" + http.address + '\n';
+   RefVector<Soap::SoapSvc> services = {MakeService(http.socket.Get(), *settings)};
    if (settings->Get("httpsPort", &port)) {
       Ref<Ssl::SSLContext> const context = MakeHttpsContext(*settings);
-      addresses += "https://" + Listen(port, socket) + '\n';
+      Listener const https(port);
+      addresses += "https://" + https.address + '\n';
       Ref<System::ServerSocket> secure;
-      context->CreateSSLServerSocket(socket.Get(), secure);
+      context->CreateSSLServerSocket(https.socket.Get(), secure);
       services.push_back(MakeService(secure.Get(), *settings));
    }
+   proxies = MakeProxies(*settings, http.port, addresses);
    for (auto const& service : services) service->Start();
+   for (auto const& proxy : proxies) proxy->Start();
    std::cout << addresses << std::flush;
    return services;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <tavrik/http/proxySvc.h>
 #include <tavrik/soap/soapSvc.h>
 
 // Serves HTTP and HTTPS on 127.0.0.1, as "agent" in the configuration says, and prints the
@@ -11,4 +12,7 @@
 //   GET /docs/...      files
 //   POST /soap         the SOAP call Echo; all other paths belong to SOAP too
 //   GET /soap?wsdl     its description
-Tavrik::RefVector<Tavrik::Soap::SoapSvc> ServeRoutes();
+//
+// The proxies in front of that are started too.
+Tavrik::RefVector<Tavrik::Soap::SoapSvc> ServeRoutes(
+   Tavrik::RefVector<Tavrik::Http::ProxySvc>& proxies);
