@@ -18,9 +18,6 @@ public:
    passwd const* GetToken() override { return &_pwEntry; }
 
 private:
-   template <class Key>
-   void LookUp(int (*query)(Key, passwd*, char*, size_t, passwd**), Key key);
-
    std::unique_ptr<char[]> _pwBuffer;  // the entry's texts
    passwd _pwEntry;
 };

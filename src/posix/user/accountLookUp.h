@@ -1,0 +1,30 @@
+#pragma once
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <memory>
+#include <type_traits>
+
+namespace Tavrik::System {
+
+// Reads a row of the user or the group database with getpwnam_r or one of its kin; the row's texts
+// lie in `texts`. 0, or the number of the error: ENOENT for no row, ERANGE for one beyond 1 MiB.
+template <class Key, class Row>
+int LookUpAccount(int (*query)(Key, Row*, char*, size_t, Row**), std::type_identity_t<Key> key,
+                  Row& row, std::unique_ptr<char[]>& texts) {
+   constexpr size_t kMaxSize = 1 << 20;
+   // The system suggests a size that not every row fits into.
+   long const suggested =
+      sysconf(std::is_same_v<Row, passwd> ? _SC_GETPW_R_SIZE_MAX : _SC_GETGR_R_SIZE_MAX);
+   for (size_t size = suggested > 0 ? suggested : 8192;; size *= 2) {
+      texts = std::make_unique<char[]>(size);
+      Row* found = nullptr;
+      int const error = query(key, &row, texts.get(), size, &found);
+      if (found) return 0;
+      if (error != ERANGE || size >= kMaxSize) return error ? error : ENOENT;
+   }
+}
+
+}
