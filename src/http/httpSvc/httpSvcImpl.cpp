@@ -10,6 +10,8 @@
 #include <tavrik/service/app.h>
 #include <tavrik/system/guard.h>
 
+#include "system/stream/streamBase.h"
+
 namespace Tavrik::Http {
 
 using System::Guard;
@@ -159,6 +161,7 @@ void HttpSvcImpl::StartAccept() {
 
 bool HttpSvcImpl::WaitForFirstRequest(System::Stream& stream) {
    try {
+      if (auto* const base = dynamic_cast<System::StreamBase*>(&stream)) base->SendWithoutDelay();
       stream.SetReadTimeout(_config->_readTimeout);
       stream.SetWriteTimeout(_config->_writeTimeout);
       stream.AsyncRead(nullptr, 0, MakeFunctor(this, &HttpSvcImpl::PendingRequest));

@@ -151,6 +151,22 @@ TEST_P(HttpSlowClients, GetThePermissionToSendInItsPlace) {
    EXPECT_TRUE(received.ends_with("end"));
 }
 
+// A client with nothing to say acknowledges after 40 ms, once the connection is no longer new.
+TEST_P(HttpSlowClients, NeedNotAcknowledgeOneAnswerToGetTheNext) {
+   TestServer server(Transport());
+   server.Start([](Request*, Response* response) { Answer(*response, 10); });
+   TestClient client = server.Connect();
+   for (int i = 0; i < 20; i++) client.Ask(kGet);
+   int prompt = 0;
+   for (int i = 0; i < 30; i++) {
+      auto const start = std::chrono::steady_clock::now();
+      client.Ask(kGet + kGet);
+      client.ReadResponse();
+      prompt += std::chrono::steady_clock::now() - start < 35ms;
+   }
+   EXPECT_GE(prompt, 5);
+}
+
 // A service in a real application. "/later" is answered by a timer.
 struct StoppingApp {
    StoppingApp(TestTransport const& transport, char const* seconds)

@@ -70,7 +70,9 @@ bool RequestImpl::FindHeadEnd() {
    for (; _scanned < _end; _scanned++) {
       char const c = _buffer[_scanned];
       if (c == '\0') throw MalformedHeaderException("invalid value 0 ");
-      if (c == '\n') {
+      if (!_isFirst && _scanned == _headBegin && (c == '\r' || c == '\n')) {
+         _lineBegin = ++_headBegin;  // as GetReadAhead does: it may have stopped between the two
+      } else if (c == '\n') {
          if (_seenContent && !_lineHasContent) {
             _position = ++_scanned;
             return true;

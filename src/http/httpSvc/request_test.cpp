@@ -223,7 +223,8 @@ TEST(HttpRequest, AnEmptyLineMayFollowABody) {
       client.Send("POST " + path + " HTTP/1.1\r\nContent-Length: 20000\r\n\r\n" + body + "\r\n");
       EXPECT_EQ(BodyOf(client.ReadResponse()), body) << path;
    }
-   EXPECT_EQ(StatusOf(client.Ask("GET / HTTP/1.1\r\n\r\n")), "HTTP/1.1 200 OK");
+   for (char const* request : {"GET / HTTP/1.1\r\n\r\n\r", "\nGET / HTTP/1.1\r\n\r\n"})
+      EXPECT_NE(client.Ask(request).find("Connection: Keep-Alive"), std::string::npos) << request;
 }
 
 // What others on the way take for a part of this request must not be served as the next one.
