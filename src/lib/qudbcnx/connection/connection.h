@@ -39,6 +39,7 @@ protected:
       std::string local;
       std::string remote;         // the publisher's path
       bool awaitsSchema = false;  // what arrives for it until then is from an earlier mount
+      bool hasContents = false;
    };
 
    Connection(QudbDb* db, QudbCnx::Role role) : _db(db), _role(role) {}

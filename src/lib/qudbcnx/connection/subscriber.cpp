@@ -15,6 +15,7 @@ namespace Tavrik::Qudb {
 namespace {
 
 constexpr unsigned kTraffic = kSchema | kTuples | kStatus | kEnd;
+constexpr size_t kRowsInPortion = 1024;
 
 // Unsets for the values and elements at and below `root`. Unlike Qudb_Unset it follows no cross
 // reference: those are the peer's. Under the lock; false when the pool is full.
@@ -202,8 +203,8 @@ private:
 
    int QudbCnxRecvTuples(RowReader& reader) {
       std::string const& remote = reader.Argument();
-      Subscription const* nearest = nullptr;
-      for (Subscription const& mount : _subscriptions) {
+      Subscription* nearest = nullptr;
+      for (Subscription& mount : _subscriptions) {
          if (remote.starts_with(mount.remote) &&
              (!nearest || mount.remote.size() > nearest->remote.size()))
             nearest = &mount;
@@ -215,11 +216,33 @@ private:
          reader.Fail(QUDB_E_BAD_PATH);
       }
 
-      UpdateList updates(PoolOf(Db()));
-      int result = ReadTuples(reader, base, "", updates);
-      if (result >= 0 && nearest && !nearest->awaitsSchema) result = CommitCopy(std::move(updates));
+      bool const isWanted = nearest && !nearest->awaitsSchema;
+      int result;
+      if (isWanted && !std::exchange(nearest->hasContents, true) && !Qudb_GetSecPolicy(Db())) {
+         result = Fill(reader, base);
+      } else {
+         UpdateList updates(PoolOf(Db()));
+         result = ReadTuples(reader, base, "", updates);
+         if (result >= 0 && isWanted) result = CommitCopy(std::move(updates));
+      }
       if (result >= 0 || result == QUDB_E_ACCESS_DENIED) return QUDB_S_OK;
       Warning("QudbCnxRecvTuples failed: (%d) %s\n", result, Qudb_GetErrorText(result));
+      return result;
+   }
+
+   // A mount's first contents, in portions: all the updates would take more memory than the values.
+   // Nobody sees a part, and a failure ends the mount. A policy must be asked about the whole.
+   int Fill(RowReader& reader, char const* base) {
+      DbLock const lock(Db());
+      int result;
+      do {
+         UpdateList portion(PoolOf(Db()));
+         result = ReadTuples(reader, base, "", portion, kRowsInPortion);
+         if (result >= 0) {
+            if (int const committed = CommitCopy(std::move(portion)); committed < 0)
+               return committed;
+         }
+      } while (result == QUDB_S_FALSE);
       return result;
    }
 

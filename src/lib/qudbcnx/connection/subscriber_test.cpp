@@ -27,6 +27,8 @@ using WordSizeMounting = Mounting;
 
 TEST_F(WordSizeMounting, CopiesWritesThroughAndEnds) {
    publisher.Set({{"/car/#1/x", "1"}, {"/car/#1/wheel/#2", "2"}, {"/a/x", "3"}});
+   for (int i = 0; i < 2046; ++i)
+      publisher.Set({{("/car/#3/wheel/#" + std::to_string(i)).c_str(), "1"}});
    ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
    ASSERT_EQ(subscriber.Mount(connection, "/a", "/n"), 0);
    EXPECT_EQ(subscriber.Get("/m/#1/wheel/#2"), "2");

@@ -122,8 +122,11 @@ void WriteTuple(RowWriter& writer, int action, std::string_view relative, uint64
    writer.Number(action).Path(relative).Seq(seq).Text(value).EndRow();
 }
 
-int ReadTuples(RowReader& reader, char const* base, std::string_view tag, UpdateList& updates) {
-   while (auto const first = reader.NextRow(16)) {
+int ReadTuples(RowReader& reader, char const* base, std::string_view tag, UpdateList& updates,
+               size_t maxRows) {
+   for (; maxRows > 0; --maxRows) {
+      auto const first = reader.NextRow(16);
+      if (!first) break;
       int const action = reader.Number(*first, QUDB_OP_GET, QUDB_OP_UNSET);
       reader.Path();
       uint64_t const seq = reader.Seq();
@@ -135,7 +138,7 @@ int ReadTuples(RowReader& reader, char const* base, std::string_view tag, Update
          return reader.Fail(QUDB_E_NO_MEMORY);
    }
    updates.OrderForCommit();
-   return reader.Result();
+   return maxRows == 0 ? QUDB_S_FALSE : reader.Result();
 }
 
 std::string_view WithoutTag(std::string_view path, std::string_view tag, char* out) {

@@ -55,7 +55,9 @@ void WriteTuple(RowWriter& writer, int action, std::string_view relative, uint64
                 char const* value);
 // Gives the updates, which are of instance paths below `base`, in the order of a commit. `tag` goes
 // in front of the names of local-array elements.
-int ReadTuples(RowReader& reader, char const* base, std::string_view tag, UpdateList& updates);
+// 1 when it has stopped after `maxRows`.
+int ReadTuples(RowReader& reader, char const* base, std::string_view tag, UpdateList& updates,
+               size_t maxRows = SIZE_MAX);
 
 // The reverse, for a path in which all such names begin with the tag.
 std::string_view WithoutTag(std::string_view path, std::string_view tag, char* out);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <tavrik/lib/qudb/db.h>
 #include <tavrik/lib/qudb/pipe.h>
 
 // Connections between databases. The publisher serves its paths, as far as their QUDB_PERM_ flags
@@ -7,14 +8,12 @@
 //
 // Each end is an element "/db/connection/#N/", whose path names it in these calls. When a
 // connection fails, a publisher's element goes, and with it the connection. A subscriber's stays
-// until it is removed, with the code in "lastError".
+// until it is removed, with the code in "lastError". Qudb_RemoveConnection (db.h) also unsets what
+// was mounted; when another thread is at work in the connection, that thread does so as it leaves.
 //
 // Any thread of any process that shares the database; the caller doesn't hold the database's lock.
 // The work is done in the process that added the connection: when that has ended, calls give
 // QUDB_E_PIPE_BROKEN. Buffers for paths hold QUDB_MAX_PATH bytes.
-
-struct QudbCtx;
-struct QudbDb;
 
 enum : unsigned {
    // The peer's schema is only compared with the local one. Values without a local node are
@@ -39,9 +38,6 @@ TAVRIK_API int Qudb_AddConnection_Secure(QudbDb* db, int isPublisher, QudbPipe* 
 TAVRIK_API int Qudb_AddConnection(QudbDb* db, int isPublisher, QudbPipe* pipe, IQudbPoll* poll,
                                   char* outPath);
 
-// Ends the connection, or with null all of them, and unsets what it had mounted. Work that is under
-// way on another thread finishes first. 0 also when there is none.
-TAVRIK_API int Qudb_RemoveConnection(QudbDb* db, char const* path);
 // Sends what a publisher, or with null every one, has pending, and waits until it is gone. 1 when
 // the path names no publisher.
 TAVRIK_API int Qudb_FlushConnection(QudbDb* db, char const* path);
