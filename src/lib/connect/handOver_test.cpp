@@ -70,8 +70,7 @@ TEST(WordSizeHandOver, TakesOneDescriptorAndItsTextsOrNothing) {
            {1, "bob\0local"s, "bob local <none>"},
            {1, "b\0l\0\0\0"s + std::string(2000, 's'), "b l <" + std::string(1017, 's') + '>'},
            {1, "bob\0"s, "refused"},
-           {0, "bob\0local\0"s, "refused"},
-           {2, "bob\0local\0"s, "refused"}}) {
+           {0, "bob\0local\0"s, "refused"}}) {
       int const open = System::CountDescriptors();
       {
          Transfer transfer;
@@ -81,6 +80,19 @@ TEST(WordSizeHandOver, TakesOneDescriptorAndItsTextsOrNothing) {
       }
       EXPECT_EQ(System::CountDescriptors(), open) << outcome;
    }
+}
+
+// The emulator gives the kernel a larger buffer than ours, and hides the second descriptor.
+TEST(NativeHandOver, RefusesASecondDescriptorAndKeepsNeither) {
+   TestHost const host;
+   int const open = System::CountDescriptors();
+   {
+      Transfer transfer;
+      transfer.SendDescriptors(2);
+      transfer.Send("bob\0local\0"s);
+      EXPECT_EQ(transfer.Finish(), "refused");
+   }
+   EXPECT_EQ(System::CountDescriptors(), open);
 }
 
 // Its third text could have been "SSL".
