@@ -125,6 +125,8 @@ int Connection::QudbCnxClose(int code) {
    IQudbPipe2* const pipe = std::exchange(_pipe, nullptr);
    pipe->Release(pipe);
 
+   // A publisher leaves together with its element. The database's reference isn't the last.
+   DbLock const lock(Db());
    EditElement([&] {
       int const result = code < 0 ? Qudb_SetInt(_admin.get(), "lastError", code) : QUDB_S_OK;
       return _role == QudbCnx::kPublisher ? Qudb_Unset(_admin.get(), _record->path) : result;
