@@ -61,6 +61,12 @@ public:
       _app->Stop();
    }
 
+   // A start that a signal has cut short is no failure.
+   void Fail(std::string const& reason) {
+      if (!_isStopping) std::cerr << reason << '\n';
+      Stop(1);
+   }
+
    void Exit() {
       QudbCmdMod_FreeCmdMod(_commands);
       if (_service) _service->Exit();
@@ -165,12 +171,13 @@ int main(int argc, char** argv) {
       }).detach();
       inventory->Start();
    } catch (std::exception const& error) {
-      std::cerr << error.what() << '\n';
-      if (!inventory) return 1;
-      inventory->Stop(1);
+      if (!inventory) {
+         std::cerr << error.what() << '\n';
+         return 1;
+      }
+      inventory->Fail(error.what());
    } catch (QudbError const& error) {
-      std::cerr << error.GetFullDescription() << '\n';
-      inventory->Stop(1);
+      inventory->Fail(error.GetFullDescription());
    }
 
    Service::App* const app = Service::GetApp();

@@ -73,7 +73,10 @@ int PipeReader::CheckIOCompletion() {
       Guard guard(*this);
       // A Recv may have taken what this callback came for.
       _wantsCallback = !HasNews();
-      if (_wantsCallback) return QUDB_S_FALSE;
+      if (_wantsCallback) {
+         KeepReading();
+         return QUDB_S_FALSE;
+      }
       _ioState &= ~QUDB_IO_RECV_INITIATED;
       if (_buffer->HasMessage() || !_end->error) return TakeNews();
       error = *_end->error;

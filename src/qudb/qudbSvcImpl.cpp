@@ -10,6 +10,7 @@
 #include <tavrik/system/guard.h>
 #include <tavrik/system/mutex.h>
 #include <tavrik/system/thread.h>
+#include <tavrik/system/threadPool.h>
 
 #include "main/lib/installedApp.h"
 #include "qudb/tables.h"
@@ -44,7 +45,9 @@ int ReadMaxConnectionCount() {
    return count;
 }
 
+// A pool that is shutting down answers no request any more, and may be waiting for this thread.
 int WaitFunc(uint32_t* remaining) {
+   if (System::IsEnlisted() && System::GetThreadPool()->IsShuttingDown()) *remaining = 0;
    uint32_t const slice = std::min(*remaining, kWaitSliceMs);
    System::GetThisThread()->Sleep(slice * 1000);
    *remaining -= slice;
@@ -160,18 +163,22 @@ private:
 
    private:
       void AcceptDone(ServerSocket*, Exception* error, Stream* stream) {
-         if (dynamic_cast<CanceledException*>(error)) {
-            TAVRIK_LOG(_service->_logger, info, "Socket closed, not issuing another Accept");
-            return;
-         }
+         if (dynamic_cast<CanceledException*>(error)) return LogEnd();
          error ? ReportAcceptFailure(*error) : _service->Admit(stream);
          ContinueAccepting();
       }
 
       void StartAccept() override {
-         Guard guard(*_service);
-         if (std::ranges::count(_service->_listeners, _socket.Get(), &Ref<ServerSocket>::Get))
-            AsyncAccept();
+         {
+            Guard guard(*_service);
+            if (std::ranges::count(_service->_listeners, _socket.Get(), &Ref<ServerSocket>::Get))
+               return AsyncAccept();
+         }
+         LogEnd();
+      }
+
+      void LogEnd() {
+         TAVRIK_LOG(_service->_logger, info, "Socket closed, not issuing another Accept");
       }
 
       void LogAcceptFailure(Exception const& failure) override {

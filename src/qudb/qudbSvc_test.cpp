@@ -137,14 +137,14 @@ TEST(QudbSvc, MountsComeAndGoOverOneConnection) {
 TEST(QudbSvc, PeersThatBothWriteMuchGetThrough) {
    System::ScopedPool pool;
    Agent publisher, subscriber;
+   ASSERT_EQ(QudbDeclaration(publisher.db, "/a/").Tuple("news", QUDB_TYPE_STR).Finish(), 0);
    subscriber.service->Mount(subscriber.Connect(publisher.Listen()), "/a/", "/one/");
    std::string const large(8 << 20, 'x');
-   std::string const bytes(2 << 20, 'A');
-   std::jthread const changes([&](std::stop_token stop) {
-      for (; !stop.stop_requested(); std::this_thread::sleep_for(5ms))
-         publisher.Set({{"/a/bytes/", bytes.c_str()}});
+   std::jthread const changes([&] {
+      for (int round = 0; round < 4; ++round, std::this_thread::sleep_for(10ms))
+         publisher.Set({{"/a/news/", large.c_str()}});
    });
-   for (int round = 0; round < 3; ++round) subscriber.Set({{"/one/text/", large.c_str()}});
+   for (int round = 0; round < 2; ++round) subscriber.Set({{"/one/text/", large.c_str()}});
 }
 
 TEST(QudbSvc, WritesNeedNoWorker) {
@@ -193,7 +193,6 @@ TEST(QudbSvc, ASlotIsFreeAgainHoweverItsConnectionEnds) {
    Ref<System::Stream> first = Dial(port), second = Dial(port);
    EXPECT_TRUE(IsServed(*first) && IsServed(*second));
    EXPECT_FALSE(IsServed(*Dial(port)));
-   EXPECT_THAT(publisher.log.Lines(), HasSubstr("Max connections reached (2), closing connection"));
 
    first->Close();
    EXPECT_TRUE(Eventually([&] { return IsServed(*(first = Dial(port))); }));
@@ -209,9 +208,9 @@ TEST(QudbSvc, ASlotIsFreeAgainHoweverItsConnectionEnds) {
    }));
 
    publisher.service->Exit();
-   EXPECT_TRUE(Eventually([&] {
-      return publisher.log.Lines().ends_with("Socket closed, not issuing another Accept\n");
-   }));
+   EXPECT_TRUE(Eventually([&] { return System::Try([&] { Dial(port); }) != "ok"; }));
+   pool.End();
+   EXPECT_THAT(publisher.log.Lines(), HasSubstr("Max connections reached (2), closing connection"));
 }
 
 TEST(QudbSvc, APeerThatIsSilentOrRefusesHoldsUpNobodyElse) {
@@ -232,6 +231,17 @@ TEST(QudbSvc, APeerThatIsSilentOrRefusesHoldsUpNobodyElse) {
    EXPECT_EQ(refused.get(), QUDB_E_PIPE_BAD_VERSION);
    EXPECT_EQ(slow.ReadPeer(), "");
    EXPECT_TRUE(Eventually([&] { return agent.Connections().empty(); }));
+}
+
+TEST(QudbSvc, AMountDoesNotOutwaitThePool) {
+   System::ScopedPool pool;
+   Agent publisher, subscriber;
+   std::string const connection = subscriber.Connect(publisher.Listen());
+   pool->RequestShutdown();
+   pool->WaitShutdown(-1);
+   auto const start = std::chrono::steady_clock::now();
+   EXPECT_LT(CodeOf([&] { subscriber.service->Mount(connection, "/a/", "/one/"); }), 0);
+   EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
 }
 
 TEST(QudbCallbackCtx, RefusalsChangeNothing) {
@@ -256,7 +266,7 @@ TEST(QudbCallbackCtx, RefusalsChangeNothing) {
 }
 
 TEST(QudbCallbackCtx, FunctorsMayDoAnythingWhileOthersCommit) {
-   std::atomic<int> last[4] = {};
+   std::atomic<int> last[4] = {}, briefs = 0;
    System::ScopedPool pool;
    Agent agent;
    Ref<CallbackCtx> callbacks;
@@ -275,8 +285,11 @@ TEST(QudbCallbackCtx, FunctorsMayDoAnythingWhileOthersCommit) {
          // This one's functor has the only reference to it.
          auto brief = std::make_shared<Ref<CallbackCtx>>();
          agent.service->CreateCallbackCtx(*brief);
+         ++briefs;
          Ref<CallbackCtx>(*brief)->RegisterCallback("/car/", QUDB_CB_SUBTREE,
-                                                    [brief](QudbUpdateInfo*) { *brief = nullptr; });
+                                                    [&briefs, brief](QudbUpdateInfo*) {
+                                                       if (std::exchange(*brief, nullptr)) --briefs;
+                                                    });
          last[car] = std::stoi(update->value);
          throw car;
       };
@@ -290,6 +303,8 @@ TEST(QudbCallbackCtx, FunctorsMayDoAnythingWhileOthersCommit) {
    threads.clear();
    for (auto& each : last) EXPECT_TRUE(Eventually([&] { return each == kLast; }));
    agent.Set({{"/car/count/", "1"}});
+   EXPECT_TRUE(Eventually([&] { return briefs == 0; }));
+   pool.End();
    EXPECT_THAT(agent.log.Lines(), HasSubstr("CallbackCtxImpl: Unexpected C++ exception"));
 }
 

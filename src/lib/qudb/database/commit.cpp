@@ -17,7 +17,11 @@ namespace {
 using Writes = std::span<TupleWrite>;
 
 std::vector<TupleWrite> LookUp(QudbDb* db, QudbUpdateInfo* updates) {
+   // A mount brings all its values in one list: growing would touch twice the memory.
+   size_t count = 0;
+   for (QudbUpdateInfo* update = updates; update; update = update->next) ++count;
    std::vector<TupleWrite> writes;
+   writes.reserve(count);
    for (QudbUpdateInfo* update = updates; update; update = update->next) {
       Tuple* const tuple = TuplesOf(db).Find(update->path);
       writes.push_back({update, tuple, FindSchema(db, update->path, tuple)});

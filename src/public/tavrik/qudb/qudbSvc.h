@@ -47,8 +47,9 @@ public:
                                          Ref<System::BindingInfo>& local,
                                          Ref<System::BindingInfo>& peer) = 0;
 
-   // As Qudb_Mount, for at most 5 s, and Qudb_Unmount. They wait for a worker of the pool. An empty
-   // `localPath` unmounts all of the connection's mounts.
+   // As Qudb_Mount, for at most 5 s, and Qudb_Unmount. They wait for a worker of the pool; a thread
+   // that is enlisted gives up when that shuts down. An empty `localPath` unmounts all of the
+   // connection's mounts.
    virtual void Mount(std::string const& connectionPath, std::string const& remotePath,
                       std::string const& localPath) = 0;
    virtual void Unmount(std::string const& connectionPath, std::string const& localPath,
