@@ -13,6 +13,9 @@ namespace Tavrik::Http {
 
 using Pieces = std::span<std::string_view const>;
 
+// Buffers that have been full once don't take so much more by themselves.
+static constexpr int64_t kProofOfReading = 1 << 20;
+
 // What all queues keep for clients that no thread waits for.
 static constinit std::atomic<int64_t> sKeptBytes = 0;
 
@@ -46,11 +49,13 @@ static size_t WriteSome(System::Stream& stream, Pieces pieces) {
 void OutputQueue::ResetStream(System::Stream* stream) {
    Clear();
    _stream = stream;
+   _takenSinceWait = -1;
 }
 
 void OutputQueue::Send(Pieces pieces) {
    Finally fail([this] { Fail(); });
    size_t written = IsEmpty() ? WriteSome(*_stream, pieces) : 0;
+   if (_takenSinceWait >= 0) _takenSinceWait += written;
    _unsent.reserve(_unsent.size() + GetSize(pieces) - written);
    for (std::string_view piece : pieces) {
       size_t const gone = std::min(written, piece.size());
@@ -63,7 +68,8 @@ void OutputQueue::Send(Pieces pieces) {
 void OutputQueue::Wait() {
    Finally fail([this] { Fail(); });
    for (; !IsEmpty(); PieceSent()) {
-      System::ClientWait wait(*_stream);
+      _takenSinceWait = std::max<int64_t>(_takenSinceWait, 0);
+      System::ClientWait wait(*_stream, _takenSinceWait >= kProofOfReading);
       try {
          _stream->Write(GetPiece().data(), int(GetPiece().size()));
       } catch (Exception const&) {
@@ -114,6 +120,7 @@ std::string_view OutputQueue::GetPiece() const {
 }
 
 void OutputQueue::PieceSent() {
+   if (_takenSinceWait >= 0) _takenSinceWait += GetPiece().size();
    _sent += GetPiece().size();
    if (_sent == _unsent.size()) Clear();
 }

@@ -53,6 +53,7 @@ private:
    System::Stream* _stream = nullptr;  // null after a failure
    std::string _unsent;                // what the client has not taken yet,
    size_t _sent = 0;                   // and so many bytes in front that it has
+   int64_t _takenSinceWait = -1;       // negative until the client has made us wait
    int64_t _charged = 0;               // our share of the common limit
 };
 

@@ -53,7 +53,7 @@ public:
       {
          Guard guard(_lock);
          _isEnding = true;
-         for (auto& [group, waits] : _waits) GiveUp(waits, GetMonotonicTime(), streams);
+         for (auto& [group, waits] : _waits) GiveUp(waits, streams, [](auto&) { return true; });
       }
       for (auto const& stream : streams) stream->Close();
    }
@@ -61,20 +61,29 @@ public:
 private:
    using Waits = std::vector<ClientWait*>;
 
-   // By those that began no later than `begin`.
-   static bool IsCrowded(Waits const& waits, int64_t begin = INT64_MAX) {
-      auto const count = std::ranges::count_if(waits, [&](auto* w) { return w->_since <= begin; });
-      return count > 0 && 2 * count > waits.front()->_group->realMax;
+   static bool IsMajority(Waits const& waits, size_t count) {
+      return count > 0 && 2 * int(count) > waits.front()->_group->realMax;
+   }
+
+   static bool IsCrowded(Waits const& waits) { return IsMajority(waits, waits.size()); }
+
+   // Half of the time is enough to tell, or those who follow the ones given up would shield the
+   // rest.
+   static bool IsStuck(Waits const& waits, int64_t now) {
+      return IsMajority(waits, std::ranges::count_if(waits, [now](ClientWait* wait) {
+                           return !wait->_isReader && now - wait->_since >= kShortPatience / 2;
+                        }));
    }
 
    bool IsAnyCrowded() const {
       return std::ranges::any_of(_waits, [](auto const& group) { return IsCrowded(group.second); });
    }
 
-   // Those that began no later than `begin`. Their streams are to be closed without the lock.
-   static void GiveUp(Waits& waits, int64_t begin, RefVector<Stream>& streams) {
+   // Their streams are to be closed without the lock.
+   template <class Predicate>
+   static void GiveUp(Waits& waits, RefVector<Stream>& streams, Predicate const& isLate) {
       std::erase_if(waits, [&](ClientWait* wait) {
-         if (wait->_since > begin) return false;
+         if (!isLate(*wait)) return false;
          streams.emplace_back(&wait->_stream);
          return wait->_isGivenUp = true;
       });
@@ -91,10 +100,11 @@ private:
             _hasThread = IsAnyCrowded();
             if (!_hasThread) return;
             for (auto& [group, waits] : _waits) {
-               if (IsCrowded(waits, now - kShortPatience))
-                  GiveUp(waits, now - kShortPatience, streams);
-               else if (IsCrowded(waits))
-                  GiveUp(waits, now - kPatience, streams);
+               if (!IsCrowded(waits)) continue;
+               GiveUp(waits, streams, [now, isStuck = IsStuck(waits, now)](ClientWait const& wait) {
+                  return now - wait._since >=
+                         (isStuck && !wait._isReader ? kShortPatience : kPatience);
+               });
             }
             isLineDue = !streams.empty() && now >= _nextLine;
             if (isLineDue) _nextLine = now + 1'000'000;
@@ -114,8 +124,11 @@ private:
    int64_t _nextLine = 0;
 };
 
-ClientWait::ClientWait(Stream& stream)
-   : _stream(stream), _group(ThreadPoolPosix::GetGroupOfThisThread()), _since(GetMonotonicTime()) {
+ClientWait::ClientWait(Stream& stream, bool isReader)
+   : _stream(stream),
+     _group(ThreadPoolPosix::GetGroupOfThisThread()),
+     _since(GetMonotonicTime()),
+     _isReader(isReader) {
    if (_group) Watch::Get().Add(*this);
 }
 

@@ -13,7 +13,8 @@ namespace Tavrik::System {
 // Clients must not take a whole group of the pool that way. While more than half of a group's
 // workers wait, each of them that has waited for kPatience has its stream closed. That is long
 // enough for a good client to lose a packet or its processor, but too long for a queue of bad ones:
-// when more than half of the workers have waited for kShortPatience, all of those are set free.
+// while more than half of the workers are stuck with clients that have not been seen to read, those
+// get kShortPatience.
 // Threads that are no workers may wait as long as they like.
 class ClientWait {
 public:
@@ -21,7 +22,7 @@ public:
    static constexpr int64_t kPatience = 3'000'000;
    static constexpr int64_t kShortPatience = 400'000;
 
-   explicit ClientWait(Stream& stream);
+   explicit ClientWait(Stream& stream, bool isReader = false);
    ClientWait(ClientWait const&) = delete;
    ClientWait& operator=(ClientWait const&) = delete;
    ~ClientWait() { End(); }
@@ -38,6 +39,7 @@ private:
    Stream& _stream;
    ThreadPoolSettings::LabelInfo const* _group;  // null: not watched
    int64_t const _since;
+   bool const _isReader;  // it has taken more than buffers would
    bool _isGivenUp = false;
 };
 

@@ -33,7 +33,8 @@ struct Info;
 // answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too. While
 // more than half of the pool's workers for I/O, or of those for work items and timers, wait for
 // clients, a client that keeps one of them waiting for 3 seconds loses its connection, and the
-// call throws a TimeoutException. When more than half have waited for 0.4 seconds, that is enough.
+// call throws a TimeoutException. While more than half are stuck with clients that have not been
+// seen to read, 0.4 seconds are enough for those.
 //
 // The head is out with the first block. Changing it afterwards is refused with an IOException.
 // Writing to a client that has left throws, and nothing more can be sent. Catch that in timers and
