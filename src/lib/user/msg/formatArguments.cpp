@@ -51,7 +51,7 @@ private:
          Use(position, length + " text" + precision);  // with a precision it needs no end
       else if (Skip('p'))
          Use(position, "pointer");
-      else if (!Skip('m'))
+      else if (!Skip('m') || position != 0)  // printf would fetch all arguments up to that one
          _valid = false;
    }
 

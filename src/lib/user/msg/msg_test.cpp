@@ -98,6 +98,7 @@ TEST(Msg, TranslationsTakeTheSameArguments) {
                                            {"%1$n%1$s%2$d", english},
                                            {"%1$s %2$*2$d", english},
                                            {"%s %2$d", english},
+                                           {"%1$s %2$d %9999$m", english},
                                            {"%s %d nicht l\xc3\xb6schen", english},
                                            {"%1000000000$d", english}}) {
       SCOPED_TRACE(translation);
