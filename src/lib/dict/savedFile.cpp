@@ -52,16 +52,6 @@ std::string Resolve(std::filesystem::path path) {
    return path;
 }
 
-// Only root can give a file away, and only to a group of one's own. The owner comes first: changing
-// it may clear bits of the mode.
-bool TakeOver(Descriptor const& file, std::string const& target, struct stat const& old) {
-   Permissions permissions;
-   if (!permissions.Read(target.c_str())) return false;
-   if (fchown(file.Get(), old.st_uid, -1) != 0) permissions.ForOtherOwner();
-   if (fchown(file.Get(), -1, old.st_gid) != 0) permissions.ForOtherGroup();
-   return permissions.GiveTo(file.Get());
-}
-
 // Whether no other file will ever take this one's place. A shortage passes, and is reported.
 bool IsIrreplaceable(SaveFailure const& failure) {
    static constexpr int kForGood[] = {EACCES, EPERM, EROFS, EBUSY, EXDEV, ENAMETOOLONG, EOPNOTSUPP};
@@ -70,7 +60,7 @@ bool IsIrreplaceable(SaveFailure const& failure) {
 
 // `old` is null when there is no file yet. Until the new file is ready and when it can't take its
 // place, the failure is one of opening.
-Result Replace(std::string const& target, struct stat const* old, std::string_view content) {
+Result Replace(std::string const& target, Permissions* old, std::string_view content) {
    std::string name;
    Descriptor file;
    for (int n = 0; !file.IsOpen(); ++n) {
@@ -80,7 +70,7 @@ Result Replace(std::string const& target, struct stat const* old, std::string_vi
    }
    Finally removeNew([&] { unlink(name.c_str()); });
 
-   if (old && !TakeOver(file, target, *old)) return Failed(SaveStep::Open);
+   if (old && !old->HandOver(file.Get())) return Failed(SaveStep::Open);
    if (Result failure = WriteAndSync(file, content)) return failure;
    if (rename(name.c_str(), target.c_str()) != 0) return Failed(SaveStep::Open);
    removeNew.Dismiss();
@@ -111,7 +101,9 @@ Result SaveFile(char const* path, std::string_view content) {
    struct stat old;
    if (!file.IsOpen() || fstat(file.Get(), &old) != 0) return Failed(SaveStep::Open);
    if (S_ISREG(old.st_mode)) {
-      Result const failure = Replace(Resolve(path), &old, content);
+      Permissions permissions;
+      if (!permissions.Read(path)) return Failed(SaveStep::Open);
+      Result const failure = Replace(Resolve(path), &permissions, content);
       if (!failure || !IsIrreplaceable(*failure)) return failure;
    }
    return Overwrite(file, old, content);

@@ -140,6 +140,14 @@ int File_UnlinkDelayed(char const* path) {
    return File_Unlink(path);
 }
 
+// Whoever could use the destination still can. What it may run as was not granted to this content.
+static bool KeepPermissions(char const* destination, int copy) {
+   Tavrik::Lib::Permissions permissions;
+   if (!permissions.Read(destination)) return errno == ENOENT;
+   permissions.DropSetIds();
+   return permissions.HandOver(copy);
+}
+
 // What is at the destination stays until the copy is whole and on the disk.
 static bool CopyBesideAndReplace(char const* source, char const* destination) {
    if (File_IsSameFile(source, destination)) return false;  // seen through two mounts
@@ -150,8 +158,9 @@ static bool CopyBesideAndReplace(char const* source, char const* destination) {
    Tavrik::System::Descriptor const copy(File_MakeTempEx(directory.c_str(), ".moved", &name));
    if (!copy.IsOpen()) return false;
    Tavrik::Lib::HeapText const ownedName(name);
-   if (File_CopyFromNameToName(source, name, FileOverwrite) && fsync(copy.Get()) == 0 &&
-       File_Replace(destination, name)) {
+   if (File_CopyFromNameToName(source, name, FileOverwrite) &&
+       KeepPermissions(destination, copy.Get()) && fsync(copy.Get()) == 0 &&
+       rename(name, destination) == 0) {
       return true;
    }
    Finally keepError([error = errno] { errno = error; });

@@ -156,7 +156,13 @@ TEST(File, RenamesAcrossFileSystems) {
    EXPECT_EQ(directory.Read("back"), "old");
    EXPECT_EQ(std::distance(fs::directory_iterator(directory.Path()), {}), 2);
 
+   uid_t const owner = geteuid() == 0 ? 1000 : geteuid();
+   ASSERT_EQ(chown((directory / "back").c_str(), owner, -1), 0);
+   chmod((directory / "back").c_str(), 04750);
    EXPECT_TRUE(File_Rename(memory.c_str(), (directory / "back").c_str()));
+   ASSERT_EQ(stat((directory / "back").c_str(), &here), 0);
+   EXPECT_EQ(here.st_uid, owner);
+   EXPECT_EQ(here.st_mode & 07777, 0750u);
    EXPECT_EQ(directory.Read("back"), "text");
    EXPECT_FALSE(File_Rename(memory.c_str(), (directory / "back").c_str()));
    EXPECT_EQ(directory.Read("back"), "text");
@@ -187,6 +193,18 @@ TEST(File, ReplacementKeepsThePermissions) {
    EXPECT_TRUE(File_Replace(old.c_str(), fresh.c_str()));
    EXPECT_EQ(directory.Read("old"), "new");
    EXPECT_EQ(fs::status(old).permissions(), fs::perms(0640));
+}
+
+TEST(File, AReplacementDoesNotRunAsItsNewOwner) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   ScratchDirectory directory;
+   for (auto const& [owner, mode] : {std::pair(0, 06755), std::pair(1000, 0755)}) {
+      std::string const old = directory.Write("old", "old"), fresh = directory.Write("new", "new");
+      ASSERT_EQ(chown(old.c_str(), owner, -1), 0);
+      chmod(old.c_str(), 06755);
+      EXPECT_TRUE(File_Replace(old.c_str(), fresh.c_str()));
+      EXPECT_EQ(fs::status(old).permissions(), fs::perms(mode));
+   }
 }
 
 TEST(File, DirectoriesAreWritableForWhomTheirModeSays) {

@@ -5,6 +5,7 @@
 #include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
@@ -20,6 +21,8 @@ static bool HasNoList() {
 bool Permissions::Read(char const* path) {
    struct stat status;
    if (stat(path, &status) != 0) return false;
+   _owner = status.st_uid;
+   _group = status.st_gid;
    _mode = status.st_mode & 07777;
    _list.resize(XATTR_SIZE_MAX);
    ssize_t const size = getxattr(path, kList, _list.data(), _list.size());
@@ -27,8 +30,8 @@ bool Permissions::Read(char const* path) {
    return size >= 0 || HasNoList();
 }
 
-void Permissions::ForOtherOwner() {
-   _mode &= ~S_ISUID;
+void Permissions::DropSetIds() {
+   _mode &= ~(S_ISUID | S_ISGID);
 }
 
 void Permissions::ForOtherGroup() {
@@ -45,15 +48,21 @@ void Permissions::ForOtherGroup() {
    }
 }
 
-// The list first. A new file may have inherited one from its folder, which the mode would open.
-bool Permissions::GiveTo(int descriptor) const {
+// The mode comes last. A change of owner may clear some of its bits; and a new file may have
+// inherited a list from its folder, which the mode would open.
+bool Permissions::HandOver(int descriptor) {
+   if (fchown(descriptor, _owner, -1) != 0) _mode &= ~S_ISUID;
+   if (fchown(descriptor, -1, _group) != 0) ForOtherGroup();
    bool const listed = _list.empty()
                           ? fremovexattr(descriptor, kList) == 0 || HasNoList()
                           : fsetxattr(descriptor, kList, _list.data(), _list.size(), 0) == 0;
    return listed && fchmod(descriptor, _mode) == 0;
 }
 
-bool Permissions::GiveTo(char const* path) const {
+bool Permissions::GiveTo(char const* path) {
+   struct stat status;
+   if (stat(path, &status) != 0) return false;
+   if (status.st_uid != _owner || status.st_gid != _group) DropSetIds();
    bool const listed = _list.empty() ? removexattr(path, kList) == 0 || HasNoList()
                                      : setxattr(path, kList, _list.data(), _list.size(), 0) == 0;
    return listed && chmod(path, _mode) == 0;

@@ -15,15 +15,20 @@ public:
    // Of the file behind the path's links.
    bool Read(char const* path);
 
-   // For a file that belongs to somebody else than the old one: it doesn't run as that one, and
-   // another group gets no more than everybody has.
-   void ForOtherOwner();
-   void ForOtherGroup();
+   // The file will not run as its owner or group.
+   void DropSetIds();
 
-   bool GiveTo(int descriptor) const;
-   bool GiveTo(char const* path) const;
+   // Gives the file the old one's owner and group too, as far as the caller may. Another group gets
+   // no more than everybody has.
+   bool HandOver(int descriptor);
+   // Owner and group stay. Neither call lets a file run as somebody else than the old one did.
+   bool GiveTo(char const* path);
 
 private:
+   void ForOtherGroup();
+
+   uid_t _owner = 0;
+   gid_t _group = 0;
    mode_t _mode = 0;
    std::string _list;  // as the kernel stores it; empty when there is none
 };
