@@ -25,7 +25,7 @@ void Forwarder::ChangeRespondingState(RespondingState state) {
    }
    _respondingState = state;
    // An application that stops waits for responses, but not for what may never end.
-   if (!OwesResponse() || _owed.HasLostTrack()) _work.End();
+   if (!OwesResponse() || HasLostTrack()) _work.End();
    _reqHandler.RespondingStateChanged(this);
 }
 

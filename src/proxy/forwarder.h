@@ -41,6 +41,8 @@ public:
    bool OwesResponse() const {
       return _respondingState == RESPONSE_KNOWN_OWED || _respondingState == RELAYING_RESPONSE;
    }
+   // Whether nothing can follow the present response, which may never end.
+   bool HasLostTrack() const { return _owed.HasLostTrack(); }
 
    void StartConnectToServer();
    // Before the first byte of each request.

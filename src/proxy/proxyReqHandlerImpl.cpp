@@ -44,8 +44,18 @@ std::string_view ProxyReqHandlerImpl::GetUnwritten() {
    return {_buffer.Get() + _requestStart, size_t(_bufferFill - _requestStart)};
 }
 
+// The response that a page waits for may never end, and only a read tells that the client has left.
+// A tunnel needs the client's bytes, unless its turn can't come.
+bool ProxyReqHandlerImpl::IsDroppingInput() const {
+   if (IsReading() || !IsResponseOwed()) return false;
+   return _requestingState != AWAITING_TUNNEL || _activeForwarder->HasLostTrack();
+}
+
 void ProxyReqHandlerImpl::StartReadFromClient() {
-   if (!IsReading()) return;
+   if (IsDroppingInput())
+      _requestStart = _bufferFill;
+   else if (!IsReading())
+      return;
    if (_requestStart == _bufferFill) {
       _requestStart = _scanPos = _bufferFill = 0;
       _pipelined = false;
@@ -67,7 +77,7 @@ void ProxyReqHandlerImpl::ClientReadCb(Stream*, Exception* error, int) {
       nextReader = _clientRead.End();
       if (nextReader.IsNull()) {
          if (error) return ClientReadFailed(*error);
-         if (IsReading()) ReadFromClient();
+         if (IsReading() || IsDroppingInput()) ReadFromClient();
          return;
       }
    }
@@ -86,7 +96,7 @@ void ProxyReqHandlerImpl::ReadFromClient() {
 
    if (_requestingState == BETWEEN_REQUESTS)
       TAVRIK_LOG(_logger, trivia, "The client closed the stream, not unexpectedly.");
-   else
+   else if (IsReading())
       TAVRIK_LOG(_logger, warning,
                  "The client closed the stream with a request not fully forwarded.");
    Stop();

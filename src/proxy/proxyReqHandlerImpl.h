@@ -46,7 +46,7 @@ private:
       ACTIVATING_FORWARDER,    // it connects
       AWAITING_REQUEST_DATA,
       FORWARDING_REQUEST,  // a write is outstanding
-      // From here on the handler reads nothing more.
+      // From here on the handler takes no more requests.
       FINAL_ERROR_QUEUED,
       FINAL_REDIRECT_QUEUED,
       AWAITING_TUNNEL,
@@ -55,6 +55,7 @@ private:
 
    bool IsReading() const { return _requestingState <= FORWARDING_REQUEST; }
    bool IsResponseOwed() const { return _activeForwarder && _activeForwarder->OwesResponse(); }
+   bool IsDroppingInput() const;
    std::string_view GetUnwritten();
 
    void StartReadFromClient();

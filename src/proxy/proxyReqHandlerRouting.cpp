@@ -61,10 +61,12 @@ Ref<EndpointSpec> ProxyReqHandlerImpl::FindEndpoint(std::string const& path) {
       TAVRIK_LOG(_logger, info, "URL namespace %1 does not match any server namespace",
                  LoggedText(path));
       QueueFinalErrorResponse(ResponseCode::NotFound);
-   } else if (std::optional<std::string> const resolved = ResolveParentSegments(path)) {
+      return nullptr;
+   }
+   for (std::string const& resolved : ResolveParentSegments(path)) {
       Ref<EndpointSpec> reached;
-      _proxySvc->LookupEndpoint(*resolved, false, reached);
-      if (reached == endpoint) return endpoint;
+      _proxySvc->LookupEndpoint(resolved, false, reached);
+      if (reached == endpoint) continue;
       TAVRIK_LOG(_logger, info, "URL %1 leads out of its namespace", LoggedText(path));
       QueueFinalErrorResponse(ResponseCode::BadRequest);
       return nullptr;

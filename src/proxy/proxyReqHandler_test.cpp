@@ -48,7 +48,7 @@ TEST(Proxy, PassesRequestsUnchangedAndFindsTheirEnds) {
    proxy.Add("/app", backEnd.port);
    for (string const& request :
         {Get("/app/a b", "Odd-CASE:  x \r\n"), Get("/app/x/../y?/../../z"),
-         Post("Content-Length:5\r\ncontent-length: 5\r\n", "hello"),
+         Get("/app/a%2fb c//../d"), Post("Content-Length:5\r\ncontent-length: 5\r\n", "hello"),
          Post("X-Content-Length: 60\r\nContent-Length: 0\r\n"),
          Get("/app", "Content-Length: 22\r\n") + "GET /none HTTP/1.1\r\n\r\n",
          Chunked("00000000000000005\r\nhello\r\nA ;a=b\r\n\r\n0\r\n\r\n...\r\n0\r\nSum: 1\r\n\r\n"),
@@ -95,6 +95,11 @@ TEST(Proxy, NothingIsSmuggledPastTheRouting) {
             Get("/app/%2e%2E/internal"),
             Get("/app//../internal"),
             Get("/app/./..%2finternal"),
+            Get("/app/x /../../internal"),
+            Get("/app/.. /app"),
+            Get("/app/x#/../../internal"),
+            Get("/app/a%2fb/../../internal"),
+            Get("/app/../internal//../app"),
             Get("/app/../other"),
             Get("/app/..?/app")})
          EXPECT_EQ(WithoutDate(ask(request, byteByByte)), Page("400 Bad Request")) << request;
@@ -211,6 +216,33 @@ TEST(Proxy, RelaysEveryKindOfResponseToItsEnd) {
          EXPECT_EQ(WithoutDate(all.substr(response.size())), Page("404 Not Found")) << response;
    }
    EXPECT_FALSE(Has(proxy.End(), "with a response pending"));
+}
+
+// The client's last bytes have queued a page or a tunnel behind that response.
+TEST_P(ProxyOver, LetsTheBackEndGoWhenTheClientLeavesAnEndlessResponse) {
+   struct Case {
+      string response, pipelined;
+   };
+   string const switched = "HTTP/1.1 101 Switching Protocols\r\n\r\n";
+   std::vector<Case> const cases = {
+      {switched, ""},
+      {switched, "CONNECT /tunnel HTTP/1.1\r\n\r\n"},
+      {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n", Get("/none")}};
+   ScriptedServer backEnd([&](PeerConnection& peer) {
+      peer.ReadRequest();
+      peer.Send(cases[peer.number].response);
+      EXPECT_EQ(peer.ReadToEnd(), "");
+   });
+   TestProxy proxy(GetParam());
+   proxy.Add("/app", backEnd.port);
+   proxy.Add<LocalTunnelSpec>("/tunnel", backEnd.port);
+   for (auto const& [response, pipelined] : cases) {
+      TestClient client = proxy.Connect();
+      client.Send(Get("/app") + pipelined);
+      EXPECT_EQ(client.ReadHead(), response);
+      client.Send(string(200000, '\0'));
+   }
+   EXPECT_TRUE(backEnd.AwaitEnded(int(cases.size())));
 }
 
 TEST(OwedResponses, StrayBytesNeitherPayADebtNorLeaveOne) {

@@ -19,20 +19,48 @@ std::string GetHostFromHeader(std::string_view head) {
    return StringUtil::ToLower(std::string(host));
 }
 
-std::optional<std::string> ResolveParentSegments(std::string_view path) {
-   if (path.find('%') == path.npos && path.find("..") == path.npos) return {};
+// The empty ones too.
+static std::vector<std::string> Split(std::string_view path) {
    std::vector<std::string> segments;
-   StringUtil::Tokenize(URLPathDecode(path.substr(0, path.find_first_of("?# "))), segments, "/");
-   if (std::ranges::find(segments, "..") == segments.end()) return {};
+   for (size_t start = path.starts_with('/'); start <= path.size();)
+      start += segments.emplace_back(path.substr(start, path.find('/', start) - start)).size() + 1;
+   return segments;
+}
 
+// An encoded slash separates nothing here.
+static std::vector<std::string> SplitAndDecode(std::string_view path) {
+   std::vector<std::string> segments = Split(path);
+   for (std::string& segment : segments) {
+      std::string const decoded = URLPathDecode(segment);
+      if (decoded.find('/') == decoded.npos) segment = decoded;
+   }
+   return segments;
+}
+
+static std::string Resolve(std::vector<std::string> const& segments, bool mergesSlashes) {
    std::string resolved;
    for (std::string const& segment : segments) {
       if (segment == "..")
          resolved.resize(resolved.empty() ? 0 : resolved.rfind('/'));
-      else if (segment != ".")
+      else if (segment != "." && !(mergesSlashes && segment.empty()))
          resolved += '/' + segment;
    }
    return resolved;
+}
+
+std::set<std::string> ResolveParentSegments(std::string_view path) {
+   path = path.substr(0, path.find('?'));
+   if (URLPathDecode(path).find("..") == path.npos) return {};
+
+   std::set<std::string> readings;
+   for (size_t end : std::set{path.find_first_of("# \t"), path.find('#'), path.npos}) {
+      std::string_view const sent = path.substr(0, end);
+      for (auto const& segments : {Split(URLPathDecode(sent)), SplitAndDecode(sent)}) {
+         if (std::ranges::find(segments, "..") == segments.end()) continue;
+         readings.insert({Resolve(segments, true), Resolve(segments, false)});
+      }
+   }
+   return readings;
 }
 
 static bool IsSecret(std::string_view name) {
