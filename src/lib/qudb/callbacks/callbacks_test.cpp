@@ -39,6 +39,17 @@ TEST_F(QudbCallbacks, OneCallForEachInstanceWithItsLastValues) {
    EXPECT_THAT(listener.Deliver(), ElementsAre("3: /car/#2/- /car/#2/x/-"));
 }
 
+TEST_F(QudbCallbacks, AnElementsRemovalTellsOfWhatTheRemoverDidNotSee) {
+   listener.Watch("/car/#/", 1);
+   listener.Watch("/car/#/y/", 2);
+   auto const remover = NewContext();
+   Qudb_BeginTransaction(remover.get());
+   Qudb_Unset(remover.get(), "/car/#1/");
+   Set({{"/car/#1/y/", "1"}});
+   ASSERT_EQ(Qudb_EndTransaction(remover.get(), true), 0);
+   EXPECT_THAT(listener.Deliver(), ElementsAre("2: /car/#1/y/-", "1: /car/#1/- /car/#1/y/-"));
+}
+
 TEST_F(QudbCallbacks, CompletionGetsTheCookie) {
    static uint32_t seen;
    QudbCompletionFn const complete = [](uintptr_t, uintptr_t, uint32_t cookie, int) {

@@ -1,11 +1,25 @@
 #include "lib/qudb/context/place.h"
 
+#include "lib/qudb/database/connection.h"
+
 using std::string_view;
 
 namespace Tavrik::Qudb {
 
-char const* BasePathOf(Pool pool, SchemaNode const& node, char const* path, char* out) {
-   return QudbGetBasePath(pool.Text(node.basePath), pool.Text(node.rootPath), path, out);
+// A publisher's node leads only to what is that publisher's: else it would choose which of our own
+// values are read and written in place of its own.
+static bool MayLead(QudbDb* db, SchemaNode const& node, char const* from, char const* to) {
+   if (node.mountDepth == 0 || StartsWith(to, CutAtDepth(from, node.mountDepth))) return true;
+   QudbCnx const* const owner = ConnectionOf(db, FindMount(db, from));
+   return owner && owner == ConnectionOf(db, FindMount(db, to));
+}
+
+char const* BasePathOf(QudbDb* db, SchemaNode const& node, char const* path, char* out) {
+   Pool const pool = PoolOf(db);
+   PathBuffer base;
+   bool const found =
+      QudbGetBasePath(pool.Text(node.basePath), pool.Text(node.rootPath), path, base);
+   return found && MayLead(db, node, path, base) ? Join(out, base) : nullptr;
 }
 
 bool HasElement(QudbCtx* ctx, char const* path) {
@@ -83,7 +97,8 @@ int Place::FollowXrefs() {
       } else if (int const result = xref.Read(target); result < 0 || !target.text) {
          return result < 0 ? result : QUDB_E_NULL_XREF;
       }
-      if (!Join(_buffer, target.text, rest)) return QUDB_E_BAD_PATH;
+      if (!Join(_buffer, target.text, rest) || !MayLead(_ctx->db, node, xref._path, _buffer))
+         return QUDB_E_BAD_PATH;
       _path = _buffer;
       FindSchemaNode();
    }
@@ -131,7 +146,8 @@ int Place::Read(Value& value) {
    int result = own;
    for (int hops = 0; result == QUDB_S_FALSE && source->_schema->IsDerived(pool); ++hops) {
       if (hops == kMaxHops) return QUDB_E_CIRCULAR_XREF;
-      if (!BasePathOf(pool, *source->_schema, source->_path, base._buffer)) return QUDB_E_BAD_PATH;
+      if (!BasePathOf(_ctx->db, *source->_schema, source->_path, base._buffer))
+         return QUDB_E_BAD_PATH;
       base.Locate(base._buffer);
       source = &base;
       result = base.ReadOwn(value.text);

@@ -66,8 +66,9 @@ private:
    PathBuffer _buffer;
 };
 
-// What corresponds to `path`, whose node is derived, in the source subtree; null when too long.
-char const* BasePathOf(Pool pool, SchemaNode const& node, char const* path, char* out);
+// What corresponds to `path`, whose node is derived, in the source subtree; null when too long,
+// or when a publisher's node leads out of its mounts.
+char const* BasePathOf(QudbDb* db, SchemaNode const& node, char const* path, char* out);
 
 // Whether the element exists for the context.
 bool HasElement(QudbCtx* ctx, char const* path);

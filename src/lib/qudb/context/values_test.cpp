@@ -3,6 +3,9 @@
 #include <set>
 #include <thread>
 
+#include <tavrik/lib/qudb/memMap.h>
+
+#include "lib/misc/scratchDirectory.h"
 #include "lib/qudb/containers/testPool.h"
 #include "lib/qudb/testDatabase.h"
 
@@ -201,9 +204,15 @@ TEST(WordSizeQudbModel, AgreesOnTheHeapAndLeaksNothing) {
    EXPECT_EQ(MeteredPool::blocks, 0);
 }
 
-TEST(WordSizeQudbModel, AgreesInASharedHeap) {
-   TestHeap heap(1 << 20);
-   CompareWithModel(&heap);
+TEST(WordSizeQudbModel, AgreesInAMap) {
+   Tavrik::Lib::ScratchDirectory const directory;
+   QudbMemMap* map;
+   QudbDb attached;
+   ASSERT_EQ(Qudb_AllocSimpleMemMap((directory.Path() + "/map").c_str(), 1 << 20, &map), 0);
+   ASSERT_EQ(Qudb_InitDbInterfaceFromMemMap(&attached, map), 0);
+   CompareWithModel(&attached.pool);
+   Qudb_DestroyDbInterface(&attached);
+   Qudb_FreeMemMap(map);
 }
 
 }

@@ -1,6 +1,7 @@
 #include "lib/qudb/database/commit.h"
 
 #include <algorithm>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -25,6 +26,9 @@ std::vector<TupleWrite> LookUp(QudbDb* db, QudbUpdateInfo* updates) {
    for (QudbUpdateInfo* update = updates; update; update = update->next) {
       Tuple* const tuple = TuplesOf(db).Find(update->path);
       writes.push_back({update, tuple, FindSchema(db, update->path, tuple)});
+      if (update->action != QUDB_OP_UNSET) continue;
+      if (ConnectionEntry const* const mount = MountsOf(db).Find(update->path))
+         writes.back().isElementAtOwner = mount->isElementAtOwner;
    }
    return writes;
 }
@@ -75,7 +79,9 @@ void WarnOfChangedTuple(Pool pool, TupleWrite const& write) {
 }
 
 void WarnOfMissingTuple(Writes writes, TupleWrite const& write) {
-   for (TupleWrite const& each : writes) {
+   // A peer's one message can hold millions, and everybody waits for the lock.
+   constexpr size_t kMaxListed = 100;
+   for (TupleWrite const& each : writes.first(std::min(writes.size(), kMaxListed))) {
       Warning("%d %s = %s [%d]\n", each.update->action, *Logged(each.update->path),
               *Logged(each.update->value, each.schema), int(each.update->seq));
    }
@@ -176,7 +182,43 @@ int Check(QudbDb* db, Writes writes, Committer const& committer, ConnectionEntry
    return Authorize(committer.ctx, writes);
 }
 
-bool Reserve(Pool pool, Writes writes, Notices& notices) {
+// An element also takes along what the committer didn't know of: another may have added it since,
+// and a peer may not see it. The watchers must hear of that too.
+bool ListUnnamedLosses(QudbDb* db, Writes writes, UpdateList& losses) {
+   auto const takesAlong = [](TupleWrite const& write) {
+      return write.IsChange() && write.Removes() && write.update->seq != 0 &&
+             LocalArrayComponent(write.update->path).empty();
+   };
+   if (std::ranges::none_of(writes, takesAlong)) return true;
+
+   std::vector<Tuple const*> named;
+   for (TupleWrite const& write : writes) {
+      if (write.update->action == QUDB_OP_UNSET) named.push_back(write.tuple);
+   }
+   std::ranges::sort(named);
+   auto const tuples = TuplesOf(db);
+   std::set<std::string_view> elements;
+   for (TupleWrite const& write : writes) {
+      if (takesAlong(write)) elements.insert(write.update->path);
+   }
+   std::string_view outer;
+   for (std::string_view const element : elements) {
+      if (!outer.empty() && element.starts_with(outer)) continue;
+      outer = element;
+      for (Tuple const* tuple : tuples.Within(element.data())) {
+         if (std::ranges::binary_search(named, tuple)) continue;
+         if (!losses.Append(QUDB_OP_UNSET, tuples.PathOf(tuple), NextSeq(tuple), nullptr))
+            return false;
+      }
+   }
+   return true;
+}
+
+bool Reserve(Pool pool, Writes writes, UpdateList const& losses, Notices& notices) {
+   for (QudbUpdateInfo* loss = losses.First(); loss; loss = loss->next) {
+      loss->asyncCookie = writes.front().update->asyncCookie;
+      if (!notices.Add(*loss)) return false;
+   }
    bool removed = false, sets = false;
    for (TupleWrite& write : writes) {
       if (!notices.Add(*write.update)) return false;
@@ -189,7 +231,9 @@ bool Reserve(Pool pool, Writes writes, Notices& notices) {
 }
 
 int Apply(QudbDb* db, Writes writes, Notices notices) {
-   bool const reserved = Reserve(PoolOf(db), writes, notices);
+   UpdateList losses(PoolOf(db));
+   bool const reserved =
+      ListUnnamedLosses(db, writes, losses) && Reserve(PoolOf(db), writes, losses, notices);
    for (TupleWrite& write : writes) {
       if (reserved && write.IsChange()) write.Apply(db, &write != writes.data());
       write.Release(PoolOf(db));

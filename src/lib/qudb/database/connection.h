@@ -61,6 +61,7 @@ QudbCnx* QudbDbRemoveCnx(QudbDb* db, char const* path);
 // An entry of the maps from connection paths, and from mount points, to connections.
 struct ConnectionEntry : Keyed {
    PoolWord connection;
+   bool isElementAtOwner;  // of a mount: whether the publisher's path is an array's element
 };
 
 inline PathMap<ConnectionEntry> ConnectionsOf(QudbDb* db) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "lib/qudb/schema/schema.h"
 
 // The values of a database. All under its lock.
@@ -34,11 +36,15 @@ struct TupleWrite {
    SchemaNode* schema;
    Tuple* spare = nullptr;
    PoolWord longValue = 0;
+   // For a mount point. The copy must keep the sequence numbers that the owner keeps, and no
+   // others.
+   std::optional<bool> isElementAtOwner;
 
    bool IsChange() const { return update->action != QUDB_OP_GET && !update->skip; }
    // Whether it can make tuples go.
    bool Removes() const {
-      return update->action == QUDB_OP_UNSET && (update->seq == 0 || IsElement(update->path));
+      return update->action == QUDB_OP_UNSET &&
+             (update->seq == 0 || isElementAtOwner.value_or(IsElement(update->path)));
    }
 
    // False when the pool is full. Release follows in any case.

@@ -61,8 +61,8 @@ int StepToNextElement(QudbCtx* ctx, char* path) {
       if (!node || !node->IsDerived(pool)) return StepTo(path, parent, next);
       if (hops == kMaxHops) return QUDB_E_CIRCULAR_XREF;
       // Where the array itself is the copy's root, its base path ends in a placeholder.
-      at = BasePathOf(pool, *node, at, base) ? Join(base, Parent(base), path + parent.size())
-                                             : nullptr;
+      at = BasePathOf(ctx->db, *node, at, base) ? Join(base, Parent(base), path + parent.size())
+                                                : nullptr;
       if (!at || *at != '/') return QUDB_E_BAD_PATH;
       Name const inherited = NextOwnElement(ctx, at);
       if (!inherited.empty() && (next.empty() || inherited < next) &&

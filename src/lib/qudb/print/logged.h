@@ -18,11 +18,15 @@ class Logged {
 public:
    // `node` is that of a value.
    explicit Logged(char const* text, QudbSchemaNode const* node = nullptr)
-      : _text(node && !(node->flags & QUDB_PERM_READ) ? "<hidden>" : LoggedText(OrNull(text))) {}
+      : _text(node && !(node->flags & QUDB_PERM_READ) ? "<hidden>"
+                                                      : LoggedText(Beginning(OrNull(text)))) {}
 
    char const* operator*() const { return _text.c_str(); }
 
 private:
+   // A line shows no more, and escaping a peer's megabytes under the lock would hold everybody up.
+   static std::string Beginning(std::string_view text) { return std::string(text.substr(0, 4096)); }
+
    std::string _text;
 };
 

@@ -13,6 +13,7 @@ struct SchemaNode : QudbSchemaNode, Keyed {
    bool hasOneOf;
    bool hasStaticTarget;  // an XREF node whose value has no say
    int depth;             // the number of its path's components
+   int mountDepth;        // that of the mount point, if a publisher has declared the node; else 0
 
    bool IsPlain() const { return !xref && !hasOneOf; }
    bool IsDerived(Pool pool) const { return basePath && *pool.Text(basePath); }

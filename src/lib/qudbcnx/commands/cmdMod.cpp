@@ -24,6 +24,8 @@ namespace {
 constexpr std::chrono::seconds kTimeLimit{10};
 // Matches times tuplePaths can be far more than the database holds, and than a peer would take.
 constexpr size_t kMaxAnswerBytes = 256 << 20;
+// Parsed, a filter takes up to forty times its length.
+constexpr size_t kMaxFilterBytes = 2 << 20;
 
 int Read(QudbCtx* ctx, std::string const& path, std::string& value) {
    char* text = nullptr;
@@ -74,8 +76,8 @@ private:
       int result = Qudb_Get(_ctx, (_in + "searchPath").c_str(), searchPath, sizeof searchPath);
       if (result >= 0) result = Read(_ctx, _in + "filter", filter);
       if (result < 0) return result;
+      if (!_query || filter.size() > kMaxFilterBytes) return QUDB_E_NO_MEMORY;
       std::string const text = "SELECT FROM $/# WHERE " + (filter.empty() ? "$/ = $/" : filter);
-      if (!_query) return QUDB_E_NO_MEMORY;
       if ((result = Qudb_ParseQuery(_query.get(), text.c_str(), nullptr)) < 0) return result;
 
       QudbIterator* const iterator = QudbNewIterator(searchPath, _query->iterator->expression);

@@ -47,6 +47,8 @@ TEST_F(Commands, AnswerWithMatchesAndLeave) {
              "|1|26|tupleValue/#7/|1|22|;|1|4|status/|1|done|;|;");
    EXPECT_THAT(Run("/car/#", "", "x"), testing::AllOf(HasSubstr("|11|"), HasSubstr("|22|")));
    EXPECT_THAT(Run("/car/#", "$x >", "x"), HasSubstr("errCode/|1|-1|"));
+   EXPECT_THAT(Run("/car/#", "$x = " + std::string(2 << 20, '1'), "x"),
+               HasSubstr("errCode/|1|-7|"));
    EXPECT_EQ(publisher.Tuples("/db/info/cmd/"), "");
    QudbCmdMod* second;
    EXPECT_EQ(QudbCmdMod_AllocCmdMod(publisher.ctx, &commandPoll, &second), QUDB_E_EXISTS);

@@ -67,6 +67,13 @@ TEST_F(Publishing, JudgesWritesAndStaysOpen) {
    EXPECT_EQ(publisher.Get("/a/x") + publisher.Get("/a/y") + publisher.Get("/a/text"), "56\n");
 }
 
+TEST_F(Publishing, LogsOnlyTheBeginningOfAHugeStaleCommit) {
+   std::string rows = "1|0|x/|9|5|;|";
+   for (int i = 0; i < 2000; ++i) rows += "0|2||1||;|";
+   EXPECT_EQ(Ask("TUPLES|/a/|;|" + rows + ";"), "STATUS|-20|;|;");
+   EXPECT_EQ(std::ranges::count(publisher.log.Lines(), '\n'), 101);
+}
+
 TEST_F(Publishing, NeverSendsAnOlderChangeAfterTheAnswer) {
    Ask("SUBSCRIBE|;|/a/|;|;");
    publisher.Set({{"/a/x", "1"}});

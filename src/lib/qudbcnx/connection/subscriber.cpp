@@ -133,6 +133,7 @@ private:
       DbLock lock(Db());
       int result = lock ? AddMount(Db(), path, _record) : QUDB_E_BAD_STATE;
       if (result < 0) return result;
+      FindMount(Db(), path)->isElementAtOwner = IsElement(entry.remote);
 
       UpdateList unsets(PoolOf(Db()));
       result = unsets.Append(QUDB_OP_UNSET, path, 0, nullptr) && ListUnsets(Db(), path, unsets)
@@ -169,22 +170,24 @@ private:
    // One mount's remote path may lie below another's: a new node is then new in both.
    int QudbCnxRecvSchema(RowReader& reader) {
       std::string const& remote = reader.Argument();
-      std::vector<std::string> roots;
+      std::vector<std::pair<std::string, int>> roots;  // each with its mount point's depth
       bool isKnown = false;
       for (Subscription& mount : _subscriptions) {
          PathBuffer local;
          if (!Translate(mount, remote, local)) continue;
          isKnown = true;
          if (mount.remote == remote) mount.awaitsSchema = false;
-         if (!mount.awaitsSchema) roots.push_back(QudbGetSchemaPath(local, local));
+         if (!mount.awaitsSchema)
+            roots.emplace_back(QudbGetSchemaPath(local, local),
+                               std::ranges::count(mount.local, '/') - 1);
       }
       if (!isKnown) reader.Fail(QUDB_E_BAD_PATH);
 
       int const result = ReadSchema(reader, [&](QudbSchemaInfo const& info) {
-         for (std::string const& root : roots) {
+         for (auto const& [root, mountDepth] : roots) {
             PathBuffer path;
             if (!reader.Resolve(root.c_str(), path)) break;
-            if (int const taken = TakeSchemaNode(path, info); taken < 0) return taken;
+            if (int const taken = TakeSchemaNode(path, mountDepth, info); taken < 0) return taken;
          }
          return 0;
       });
@@ -195,10 +198,15 @@ private:
       return result;
    }
 
-   int TakeSchemaNode(char const* path, QudbSchemaInfo const& info) {
-      if (!(_record->flags & QUDB_CNX_VALIDATE_SCHEMA)) return Qudb_AddSchema(Db(), path, &info);
-      int const result = Qudb_ValidateSchema(Db(), path, &info);
-      return result == QUDB_E_NO_SCHEMA ? QUDB_S_OK : result;
+   int TakeSchemaNode(char const* path, int mountDepth, QudbSchemaInfo const& info) {
+      if (_record->flags & QUDB_CNX_VALIDATE_SCHEMA) {
+         int const result = Qudb_ValidateSchema(Db(), path, &info);
+         return result == QUDB_E_NO_SCHEMA ? QUDB_S_OK : result;
+      }
+      DbLock const lock(Db());
+      int const result = Qudb_AddSchema(Db(), path, &info);
+      if (result == QUDB_S_OK) FindSchema(Db(), path)->mountDepth = mountDepth;
+      return result;
    }
 
    int QudbCnxRecvTuples(RowReader& reader) {

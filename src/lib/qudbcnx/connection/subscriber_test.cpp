@@ -89,6 +89,37 @@ TEST_F(Mounting, KeepsOverlappingMountsAlike) {
    EXPECT_EQ(Contents(subscriber, "/m/"), Contents(publisher, "/car/"));
 }
 
+TEST_F(Mounting, KeepsThePublishersNumbersWhenOnlyOneEndIsAnElement) {
+   publisher.Set({{"/car/#1/wheel/#2", "1"}});
+   QudbDeclaration(subscriber.db).Tuple("wheel", QUDB_TYPE_INT, "0").Finish();
+   ASSERT_EQ(subscriber.Mount(connection, "/a/", "/car/#5/"), 0);
+   ASSERT_EQ(subscriber.Mount(connection, "/car/#1/wheel/#2/", "/wheel/"), 0);
+   for (int round = 0; round < 2; ++round) {
+      subscriber.Set({{"/car/#5/x", "1"}, {"/wheel", "2"}});
+      EXPECT_EQ(Qudb_Unset(subscriber.ctx, "/car/#5"), 0);
+      EXPECT_EQ(Qudb_Unset(subscriber.ctx, "/wheel"), 0);
+   }
+   EXPECT_EQ(Contents(subscriber, "/car/#5/"), Contents(publisher, "/a/"));
+}
+
+TEST_F(Mounting, FollowsThePublishersNodesOnlyIntoItsMounts) {
+   QudbDeclaration schema(publisher.db, "/car/");
+   schema.Flags(7).Xref("fixed", "/a/").Xref("any", "/drive/#/").Derive("copy", "/a/");
+   ASSERT_EQ(schema.Xref("own", "/car/#/").Finish(), 0);
+   publisher.Set({{"/car/any", "/drive/#1/"}, {"/car/own", "/car/#1/"}, {"/a/x", "1"}});
+   subscriber.Set({{"/a/x", "4711"}});
+   ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
+   for (char const* path : {"/m/fixed/x", "/m/any/x", "/m/copy/x"})
+      EXPECT_EQ(subscriber.Get(path), "error -16") << path;
+   EXPECT_EQ(Qudb_Set(subscriber.ctx, "/m/fixed/x", "5"), QUDB_E_BAD_PATH);
+   EXPECT_EQ(subscriber.Get("/m/any"), "/drive/#1/");
+   EXPECT_EQ(subscriber.Get("/m/own/x"), "default 0");
+
+   ASSERT_EQ(subscriber.Mount(connection, "/a/", "/a/"), 0);
+   EXPECT_EQ(subscriber.Get("/m/fixed/x"), "1");
+   EXPECT_EQ(subscriber.Get("/m/copy/x"), "default 1");
+}
+
 // Elements come and go faster than the publisher tells, so that their changes are merged.
 TEST_F(Mounting, EndsWithThePublishersSequenceNumbers) {
    ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);

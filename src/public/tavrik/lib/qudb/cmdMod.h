@@ -5,8 +5,9 @@
 
 // Serves the commands that peers write below "/db/info/cmd/##/": queries, run with the rights of
 // the peer's connection. A command sees only what a subscription would send that peer, and ends
-// with QUDB_E_TIMEOUT after 10 s. The results and the status go to the peer, and then the record
-// leaves this database.
+// with QUDB_E_TIMEOUT after 10 s, and with QUDB_E_NO_MEMORY for a filter above 2 MiB or results
+// above 256 MiB. The results and the status go to the peer, and then the record leaves this
+// database.
 struct QudbCmdMod;
 struct QudbCtx;
 

@@ -47,6 +47,9 @@ TAVRIK_API int Qudb_FlushConnection(QudbDb* db, char const* path);
 // the work. QUDB_E_FAIL when the connection has mounted either path already;
 // QUDB_E_ALREADY_SUBSCRIBED inside or above another mount; QUDB_E_TIMEOUT; or the publisher's
 // refusal, which also ends the connection.
+//
+// Cross references and derived nodes that the publisher declares lead only into the mounts of this
+// connection: a path that runs elsewhere through one gives QUDB_E_BAD_PATH.
 TAVRIK_API int Qudb_Mount(QudbCtx* ctx, char const* connectionPath, char const* remotePath,
                           char const* localPath, int timeoutMs);
 // Ends the mount at `localPath`, or with null all of the connection's. Without `doUnset` the copy

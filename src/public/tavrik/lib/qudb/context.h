@@ -94,7 +94,8 @@ TAVRIK_API Bool Qudb_IsValidPath(QudbCtx* ctx, char const* path);
 TAVRIK_API int Qudb_BeginTransaction(QudbCtx* ctx);
 // Without a transaction: QUDB_E_NOT_IN_TRANSACTION for a commit, 1 for an abort.
 TAVRIK_API int Qudb_EndTransaction(QudbCtx* ctx, Bool commit);
-// Doesn't wait for a peer; completion callbacks get the cookie and the result.
+// Doesn't wait for a peer; completion callbacks get the cookie and the result. Commits that are
+// unanswered when their connection fails get none: watch its "lastError".
 TAVRIK_API int Qudb_EndTransactionAsync(QudbCtx* ctx, Bool commit, uint32_t cookie);
 // 0 while one is open, else 1.
 TAVRIK_API int Qudb_InTransaction(QudbCtx* ctx);
@@ -119,7 +120,9 @@ TAVRIK_API int Qudb_IsSet(QudbCtx* ctx, char const* path);
 TAVRIK_API int Qudb_TestEqual(QudbCtx* ctx, char const* path, char const* value);
 
 // Writing. Outside a transaction each call commits by itself, and then a path that isn't mounted is
-// never stale.
+// never stale. All that one commit has read and written must have one owner, else it gives
+// QUDB_E_DISTRIBUTED_COMMIT: resolve a local cross reference into a mount first, with
+// Qudb_GetAbsPath.
 
 // Another value for a ONEOF node unsets the old branch.
 TAVRIK_API int Qudb_Set(QudbCtx* ctx, char const* path, char const* value);
