@@ -45,10 +45,14 @@ bool MeansNoRow(int error) {
    return error == ENOENT || error == ESRCH;
 }
 
+bool IsShortage(int error) {
+   return error == EMFILE || error == ENFILE || error == ENOMEM;
+}
+
 // 0, or what the process lacks to read the file.
 int FindShortage(char const* path) {
    int const descriptor = open(path, O_RDONLY | O_CLOEXEC);
-   if (descriptor < 0) return errno == EMFILE || errno == ENFILE || errno == ENOMEM ? errno : 0;
+   if (descriptor < 0) return IsShortage(errno) ? errno : 0;
    close(descriptor);
    return 0;
 }
@@ -118,13 +122,7 @@ std::string UserDirectoryPosix::GetUserFullName(System::AuthTokenHelper* token) 
 void UserDirectoryPosix::GetUserInfo(std::string const& name, bool isGroup, Ref<UserInfo>& out) {
    if (name.empty()) throw AuthUserNotFoundException(name, isGroup);
    Ref<UserInfoBase> record;
-   int error = LookUp(name, isGroup, record);
-   // The C library also says "no row" when it couldn't open the file and a later source has none.
-   if (MeansNoRow(error)) {
-      error = FindShortage(isGroup ? "/etc/group" : "/etc/passwd");
-      if (!error) error = LookUp(name, isGroup, record);
-   }
-   LogFailure(name, isGroup, error);
+   int const error = LookUpWarily(name, isGroup, record);
    if (MeansNoRow(error)) throw AuthUserNotFoundException(name, isGroup);
    if (error) throw AuthUserUnresolvedException(name, isGroup);
    out = record;
@@ -132,9 +130,24 @@ void UserDirectoryPosix::GetUserInfo(std::string const& name, bool isGroup, Ref<
 
 bool UserDirectoryPosix::IsGroupMember(UserInfo* group, std::string const& user,
                                        System::AuthTokenHelper*) {
+   if (!dynamic_cast<GroupDataInfoPosix*>(group)) return false;
    Ref<UserInfoBase> current;
-   return dynamic_cast<GroupDataInfoPosix*>(group) && GetGroupData(group->GetName(), current) &&
-          Lists(*current, user);
+   int const error = LookUpWarily(group->GetName(), true, current);
+   // Any client can use up the descriptors, and "no" would free the user of the group's NoAccess.
+   if (IsShortage(error)) throw AuthUserUnresolvedException(group->GetName(), true);
+   return !error && Lists(*current, user);
+}
+
+// The C library also says "no row" when it couldn't open the file and a later source has none.
+int UserDirectoryPosix::LookUpWarily(std::string const& name, bool isGroup,
+                                     Ref<UserInfoBase>& out) {
+   int error = LookUp(name, isGroup, out);
+   if (MeansNoRow(error)) {
+      error = FindShortage(isGroup ? "/etc/group" : "/etc/passwd");
+      if (!error) error = LookUp(name, isGroup, out);
+   }
+   LogFailure(name, isGroup, error);
+   return error;
 }
 
 int UserDirectoryPosix::LookUp(std::string const& name, bool isGroup, Ref<UserInfoBase>& out) {

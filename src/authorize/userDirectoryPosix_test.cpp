@@ -129,7 +129,10 @@ TEST_F(PosixDirectory, SaysNotFoundOnlyWhenItIsSure) {
 }
 
 TEST_F(PosixDirectory, DoesNotTrustNoRowWithoutAFreeDescriptor) {
+   Ref<UserInfo> group;
+   directory->GetUserInfo("root", true, group);
    sAnswer = 0;
+   EXPECT_FALSE(directory->IsGroupMember(group.Get(), "root", nullptr));
    EXPECT_THROW(directory->NormalizeUserName("root", true), AuthUserNotFoundException);
    sAnswer = EIO;
    EXPECT_THROW(directory->NormalizeUserName("root", true), AuthUserUnresolvedException);
@@ -140,6 +143,8 @@ TEST_F(PosixDirectory, DoesNotTrustNoRowWithoutAFreeDescriptor) {
    Finally restore([&] { setrlimit(RLIMIT_NOFILE, &limit); });
    rlimit const none{0, limit.rlim_max};
    setrlimit(RLIMIT_NOFILE, &none);
+   EXPECT_THROW(directory->IsGroupMember(group.Get(), "root", nullptr),
+                AuthUserUnresolvedException);
    EXPECT_THROW(directory->NormalizeUserName("root", true), AuthUserUnresolvedException);
 }
 

@@ -36,7 +36,8 @@ public:
    // entries are deleted on that answer; AuthUserUnresolvedException when it can't be told now.
    virtual void GetUserInfo(std::string const& name, bool isGroup, Ref<UserInfo>& out) = 0;
    virtual bool IsUserEqual(std::string const& a, std::string const& b) = 0;
-   // The token is null for a user who has logged in without one. May throw AuthUserException.
+   // The token is null for a user who has logged in without one. AuthUserException counts as "no";
+   // any other error ends the login or the check that has asked.
    virtual bool IsGroupMember(UserInfo* group, std::string const& user,
                               System::AuthTokenHelper* token) = 0;
 };

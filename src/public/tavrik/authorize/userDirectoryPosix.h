@@ -89,7 +89,8 @@ public:
    std::string GetUserFullName(System::AuthTokenHelper* token) override;
    void GetUserInfo(std::string const& name, bool isGroup, Ref<UserInfo>& out) override;
    bool IsUserEqual(std::string const& a, std::string const& b) override { return a == b; }
-   // Reads the group again. The token is not used.
+   // Reads the group again; false when that fails. But while the process has no descriptor or no
+   // memory for it: AuthUserUnresolvedException. The token is not used.
    bool IsGroupMember(UserInfo* group, std::string const& user,
                       System::AuthTokenHelper* token) override;
 
@@ -115,7 +116,8 @@ public:
                     bool findGroups, UserResultPosix& result);
 
 private:
-   // 0, or the number of the error.
+   // 0, or the number of the error. The first makes sure of "no row", and logs a failure.
+   int LookUpWarily(std::string const& name, bool isGroup, Ref<UserInfoBase>& out);
    int LookUp(std::string const& name, bool isGroup, Ref<UserInfoBase>& out);
    bool GetData(std::string const& name, bool isGroup, Ref<UserInfoBase>& out);
    void LogFailure(std::string const& name, bool isGroup, int error);
