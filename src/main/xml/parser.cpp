@@ -169,9 +169,11 @@ void XMLParserImpl::StartElement(char const* name, char const** attributes) {
                             static_cast<int>(XML_GetCurrentColumnNumber(_expat.get())), attributes);
 }
 
-// Expat counts what entities expand to, but not these.
+// Expat counts what entities expand to, but not these. They count as they would be written, since
+// an attribute takes much memory however short it is.
 void XMLParserImpl::CountDefaults(char const** attributes) {
-   for (; *attributes; ++attributes) _defaults += std::strlen(*attributes);
+   for (; *attributes; attributes += 2)
+      _defaults += std::strlen(attributes[0]) + std::strlen(attributes[1]) + std::strlen(" =''");
    if (_defaults > kUncountedExpansion && _defaults > _length * (kMaxExpansion - 1))
       Throw(XML_ERROR_AMPLIFICATION_LIMIT_BREACH);
 }

@@ -207,6 +207,8 @@ TEST_F(XmlParser, DocumentTypesCannotBlowADocumentUp) {
            {"<!DOCTYPE r [" + entities + "]><r>&e29;</r>",
             "<!DOCTYPE r [" + entities + "]><r a='&e29;'/>",
             "<!DOCTYPE r [<!ENTITY e '" + value + "'>]><r>" + Repeated("&e;", 100'000) + "</r>",
+            "<!DOCTYPE r [<!ATTLIST a b CDATA '' c CDATA '' d CDATA ''>]><r>" +
+               Repeated("<a/>", 100'000),
             "<!DOCTYPE r [<!ATTLIST a b CDATA '" + value + "'>]><r>" + Repeated("<a/>", 100'000)}) {
          SCOPED_TRACE(text.substr(0, 50));
          EXPECT_THAT([&] { Parse(text); },
