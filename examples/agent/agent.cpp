@@ -19,6 +19,8 @@ int main(int argc, char** argv) {
    // block above a megabyte comes fresh from the system.
    mallopt(M_MMAP_THRESHOLD, 1 << 20);
    mallopt(M_TRIM_THRESHOLD, 2 << 20);
+   // Nor does it join small blocks when they are freed: the nodes of a large XML tree would stay.
+   mallopt(M_MXFAST, 0);
 
    // Blocked before any thread starts, so that all threads inherit it. Stopping takes locks, which
    // a signal handler must not do: a thread waits for the signals instead.
