@@ -5,6 +5,8 @@
 #include <tavrik/http/responseCode.h>
 #include <tavrik/system/systemException.h>
 
+#include "main/logger/loggedText.h"
+
 namespace Tavrik::Soap {
 
 static constexpr std::string_view kEnvelopeBegin =
@@ -35,10 +37,14 @@ void HttpReplyImpl::EndEnvelope() {
    _response->Complete();
 }
 
+void HttpReplyImpl::Trace(Xml::Node* node) const {
+   TAVRIK_LOG(_logger, trivia, "Soap reply body:\n%1", node);
+}
+
 void HttpReplyImpl::WriteReply(Xml::Node* node) {
    for (; node; node = node->GetNextSibling()) {
       node->PrettyWriteNode(_response.Get());
-      TAVRIK_LOG(_logger, trivia, "Soap reply body:\n%1", node);
+      Trace(node);
    }
    try {
       EndEnvelope();
@@ -52,7 +58,12 @@ void HttpReplyImpl::WriteFault(FaultCode code, std::string const& faultString,
    Ref<Xml::Node> fault;
    Fault::CreateFaultNode(code, faultString, faultActor, detail, fault);
    _response->SetStatusCode(Http::ResponseCode::InternalServerError);
-   WriteReply(fault.Get());
+   fault->PrettyWriteNode(_response.Get());
+   // The text may repeat what the client has sent, line breaks included.
+   Xml::Node* const text = fault->GetChildElementByTag("faultstring")->GetFirstChild();
+   NarrowToType<Xml::TextNode>(text)->SetText(LoggedText(faultString));
+   Trace(fault.Get());
+   WriteReply(nullptr);  // ends the envelope
 }
 
 void HttpReplyImpl::FlushResponse() {

@@ -27,6 +27,7 @@ public:
 private:
    void BeginEnvelope();
    void EndEnvelope();
+   void Trace(Xml::Node* node) const;
 
    Ref<Http::Response> const _response;
    Ref<Service::Logger> const _logger;

@@ -167,7 +167,8 @@ TEST_F(SoapService, ChoosesTheHandlerByVersionOrNamespace) {
            {"", v9, "<b:x/>", IsAnswer(200, "B")},
            {"", "<a:versionURI/>", "<a:x/>",
             IsFault("Invalid content of versionURI SOAP header entry")},
-           {"", "<a:versionURI>v\nforged</a:versionURI>", "<a:x/>", HasStatus(500)},
+           {"", "<a:versionURI>v\nforged</a:versionURI>", "<a:x/>",
+            IsFault("Unsupported version URI v\nforged")},
            {"", "", "<c:x/>", IsFault("Unspecified namespace in content of SOAP Body")},
            {"", "", "<x xmlns='urn:x'/>",
             IsFault("Unsupported namespace urn:x in content of SOAP Body")}}) {
@@ -177,7 +178,7 @@ TEST_F(SoapService, ChoosesTheHandlerByVersionOrNamespace) {
    }
    string const soapId = SoapIdOf(client.Ask(Post()));
    client.Ask(PostAs(soapId));
-   EXPECT_THAT(End(), AllOf(Not(HasSubstr("Version URI: v\nforged")), Not(HasSubstr(soapId))));
+   EXPECT_THAT(End(), AllOf(Not(HasSubstr("\nforged")), Not(HasSubstr(soapId))));
 }
 
 TEST_F(SoapService, RefusesTakenKeysAndAllAfterStop) {
@@ -239,6 +240,14 @@ TEST_F(SoapService, TakesBodiesUpToTheLimit) {
    EXPECT_EQ(client.ReadToEnd(), "");
    EXPECT_THAT(End(), HasSubstr("An error occurred reading the SOAP request: The HTTP client "
                                 "closed the stream prematurely."));
+}
+
+using SoakSoap = SoapService;
+
+// Many clients read only when all is sent. The body is more than the sockets' buffers hold.
+TEST_F(SoakSoap, ARefusedBodyGetsItsAnswerAndNoReset) {
+   Start(Mirror);
+   EXPECT_THAT(Ask(Post(string(12'000'000, 'x'))), HasStatus(413));
 }
 
 TEST_F(SoapService, ReadsChunksInDirectMode) {

@@ -29,11 +29,9 @@ public:
 
 private:
    static constexpr int64_t kPatience = 1000000;
-   static constexpr int kMaxDropped = 256 * 1024;
 
    void Dropped(System::Stream*, Exception* error, int count) {
-      _left -= count;
-      if (!error && count > 0 && _left > 0) return Read();
+      if (!error && count > 0) return Read();
       Close();
    }
 
@@ -44,7 +42,6 @@ private:
 
    Ref<System::Stream> const _stream;
    Ref<System::ScheduledItem> _timer;
-   int _left = kMaxDropped;
    char _dropped[16384];
 };
 
