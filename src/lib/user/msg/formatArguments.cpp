@@ -50,7 +50,7 @@ private:
       else if (Skip('s'))
          Use(position, length + " text" + precision);  // with a precision it needs no end
       else if (Skip('p'))
-         Use(position, "pointer");
+         Use(position, length + " pointer");
       else if (!Skip('m') || position != 0)  // printf would fetch all arguments up to that one
          _valid = false;
    }

@@ -108,6 +108,10 @@ TEST(Msg, TranslationsTakeTheSameArguments) {
       EXPECT_EQ(Formatted("a", 2), text);
    }
    EXPECT_STREQ(Msg_GetLocale(), "de");
+
+   // To printf that is no conversion: it would take the pointer for the text.
+   ASSERT_TRUE(Msg_LoadMessageFile("de", directory.Write("more", "at = \"%hhhp %s\"\n").c_str()));
+   EXPECT_STREQ(HeapText(Msg_GetString("@&!*@*@(at)%p %s")).get(), "%p %s");
 }
 
 TEST(Msg, ABrokenCatalogueLeavesTheOldOne) {
