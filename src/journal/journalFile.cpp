@@ -100,11 +100,12 @@ FileIOResult JournalFile::ReadLength(uint32_t* length) {
    return FileIOEndOfFile;
 }
 
-bool JournalFile::HasMagic() {
+FileIOResult JournalFile::ReadMagic() {
    char bytes[kMagic.size()];
    _position = 0;
-   return CheckForIOErrors(ReadBytes(bytes, sizeof bytes), "reading") == FileIOSuccess &&
-          kMagic == std::string_view(bytes, sizeof bytes);
+   if (FileIOResult const result = ReadBytes(bytes, sizeof bytes))
+      return CheckForIOErrors(result, "reading");
+   return kMagic == std::string_view(bytes, sizeof bytes) ? FileIOSuccess : FileIOEndOfFile;
 }
 
 FileIOResult JournalFile::Read(Record* record) {

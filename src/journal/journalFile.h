@@ -34,7 +34,8 @@ public:
    FileIOResult Open(JournalLock::Mode mode);
    FileIOResult OpenUnlocked();
 
-   bool HasMagic();
+   // FileIOEndOfFile also for a file that begins otherwise.
+   FileIOResult ReadMagic();
    // Durably, with the file's name.
    bool WriteMagic();
 

@@ -305,6 +305,18 @@ TEST_F(JournalTest, ListsAndDeletesJournalsAlone) {
    EXPECT_EQ(CountFiles(directory.Path()), 3);
 }
 
+// Else the recovery believes that nothing was left.
+TEST_F(JournalTest, AListingThatMetAReadErrorSaysSo) {
+   // Has a size, and fails every read.
+   char const* const unreadable = "/sys/class/net/lo/speed";
+   if (access(unreadable, R_OK) != 0) GTEST_SKIP() << "needs /sys";
+   std::filesystem::create_symlink(unreadable, directory / "unreadable");
+   directory.Write("j", Start("j"));
+   std::list<std::string> paths;
+   EXPECT_FALSE(JrnlFilePersistenceProvider::GetJournalFiles(directory.Path(), paths));
+   EXPECT_THAT(paths, ElementsAre(directory / "j"));
+}
+
 TEST_F(JournalTest, WaitsForALockThatIsHeld) {
    FileLock_Init(true, 0, 0);  // these can't lock a file that isn't there yet
    Finally const restore([] { FileLock_Init(false, 0, 0); });

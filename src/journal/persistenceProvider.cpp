@@ -60,7 +60,7 @@ void JrnlFilePersistenceProvider::Create() {
 }
 
 bool JrnlFilePersistenceProvider::IsJournalFileWithFileOpen(JournalFile& file) {
-   if (!_hasMagic) _hasMagic = file.HasMagic();
+   if (!_hasMagic) _hasMagic = file.ReadMagic() == FileIOSuccess;
    return _hasMagic;
 }
 
@@ -161,8 +161,9 @@ bool JrnlFilePersistenceProvider::GetJournalFiles(std::string const& dir,
       std::string const path = dir + "/" + name;
       if (!File_IsFile(path.c_str())) continue;
       JournalFile file(path, nullptr);
-      FileIOResult const result = file.OpenUnlocked();
-      if (result == FileIOSuccess && file.HasMagic()) fileList.push_back(path);
+      FileIOResult result = file.OpenUnlocked();
+      if (result == FileIOSuccess) result = file.ReadMagic();
+      if (result == FileIOSuccess) fileList.push_back(path);
       sawAll &= result != FileIOError;
    }
    return sawAll;

@@ -66,8 +66,8 @@ public:
 
    bool IsJournalFile();
    // Fills an empty list with the paths of the journals in `dir`; a file's name is its journal's
-   // id. Takes no lock. False when the directory can't be listed, or a shortage may have hidden a
-   // journal.
+   // id. Takes no lock. False when the directory can't be listed, or a shortage or a read error may
+   // have hidden a journal.
    static bool GetJournalFiles(std::string const& dir, std::list<std::string>& fileList);
    // Returns the number of journals that could not be deleted.
    static int DeleteJournalFiles(std::string const& dir);
