@@ -12,8 +12,6 @@ using namespace Tavrik::Lib;
 
 namespace {
 
-uint32_t constexpr kMaxStoredRounds = 10'000'000;
-
 // Replaces the digest at the start of a padded block by the hash of the key's block and this one.
 void HashAgain(SHA1Context const& keyed, uint32_t (&state)[5], uint8_t* block) {
    std::copy_n(keyed.state, 5, state);

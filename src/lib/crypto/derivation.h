@@ -7,6 +7,8 @@
 
 namespace Tavrik::Lib {
 
+uint32_t constexpr kMaxStoredRounds = 10'000'000;
+
 // How a password becomes a key, as wrapped data and passphrase locators store it. Its methods throw
 // std::bad_alloc.
 struct Derivation {

@@ -1,5 +1,8 @@
+#include <algorithm>
 #include <climits>
 
+#include "lib/crypto/derivation.h"
+#include "lib/crypto/encodings.h"
 #include "lib/crypto/owners.h"
 #include "lib/misc/fatal.h"
 #include "lib/ssl/owned.h"
@@ -74,12 +77,51 @@ Owned<BIO> OpenText(std::string_view pem) {
    return bio;
 }
 
+// Big-endian. Whatever is beyond 32 bits comes out as the largest number.
+uint32_t NumberIn(std::string_view bytes) {
+   uint64_t number = 0;
+   for (uint8_t byte : bytes) number = std::min<uint64_t>(number << 8 | byte, UINT32_MAX);
+   return number;
+}
+
+// At any depth of a DER text.
+uint32_t LargestInteger(std::string_view der) {
+   uint8_t constexpr kInteger = 0x02, kConstructed = 0x20, kLongLength = 0x80;
+   auto const take = [&](size_t count) {
+      std::string_view const taken = der.substr(0, count);
+      der.remove_prefix(taken.size());
+      return taken;
+   };
+   uint32_t largest = 0;
+   while (!der.empty()) {
+      uint32_t const tag = NumberIn(take(1));
+      uint32_t length = NumberIn(take(1));
+      if (length & kLongLength) length = NumberIn(take(length - kLongLength));
+      if (tag & kConstructed) continue;
+      std::string_view const content = take(length);
+      if (tag == kInteger) largest = std::max(largest, NumberIn(content));
+   }
+   return largest;
+}
+
+// OpenSSL does as many rounds as an encrypted key asks for, and they are its only large number.
+bool AsksForTooManyRounds(std::string_view pem) {
+   std::string_view constexpr kBegin = "-----BEGIN ENCRYPTED PRIVATE KEY-----";
+   for (size_t start; (start = pem.find(kBegin)) != pem.npos;) {
+      pem.remove_prefix(start + kBegin.size());
+      auto const der = DecodeBase64(Secret(pem.substr(0, pem.find('-'))).c_str());
+      if (der && LargestInteger(der->View()) > kMaxStoredRounds) return true;
+   }
+   return false;
+}
+
 struct ReadKey {
    Owned<RSA> rsa;
    bool isPrivate;
 };
 
 ReadKey ReadPem(std::string_view pem, char const* password) {
+   if (password && AsksForTooManyRounds(pem)) password = nullptr;
    Owned<RSA> rsa(__wrap_PEM_read_bio_RSAPrivateKey(OpenText(pem).get(), nullptr, GivePassword,
                                                     const_cast<char*>(password)));
    if (rsa) return {std::move(rsa), true};

@@ -67,6 +67,18 @@ TEST(Rsa, AnEncryptedKeyNeedsItsPassword) {
    EXPECT_EQ(Import(Export(key, "pw"), nullptr, read), CRYPTO_ERROR_FAILED);
 }
 
+// Else a stored text keeps its reader busy for many minutes, even one who has no password.
+TEST(WordSizeRsa, AKeyThatAsksForTwoBillionRoundsFailsAtOnce) {
+   KeyRef key;
+   EXPECT_EQ(Import("-----BEGIN ENCRYPTED PRIVATE KEY-----\n"
+                    "MGwwWAYJKoZIhvcNAQUNMEswKgYJKoZIhvcNAQUMMB0EB3NhbHRzYWwCBH////8w\n"
+                    "DAYIKoZIhvcNAgkFADAdBglghkgBZQMEASoEEEL+1VlHxytiPIjC547ATykEEAAA\n"
+                    "AAAAAAAAAAAAAAAAAAA=\n"
+                    "-----END ENCRYPTED PRIVATE KEY-----\n",
+                    nullptr, key),
+             CRYPTO_ERROR_FAILED);
+}
+
 TEST(WordSizeRsa, ThePublicHalfVerifiesAndEncryptsOnly) {
    KeyRef const key = NewKey(&CryptoCipherRSA_512), half = PublicHalf(key);
    auto const sha1 = &CryptoHash_SHA_1;
