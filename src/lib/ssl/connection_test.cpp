@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <cstring>
@@ -271,6 +272,13 @@ TEST_F(SslConnection, AcceptReportsFailuresAndTriesTheFilesAgain) {
    _scratch.Write("key", "junk");
    EXPECT_THAT(failedAccept(), HasSubstr("Error loading server certificate"));
 
+   std::string const encrypt = "openssl pkey -aes128 -passout pass:secret -in " +
+                               _scratch.Write("plain", _own.KeyPem()) + " -out " + _scratch / "key";
+   ASSERT_EQ(std::system(encrypt.c_str()), 0);
+   EXPECT_THAT(failedAccept(),
+               testing::AllOf(HasSubstr("Error loading server certificate"),
+                              Not(HasSubstr("UI routines")), Not(HasSubstr("pass phrase"))));
+
    SSL_Init(nullptr, nullptr, nullptr);
    _scratch.Write("key", _own.KeyPem());
    if (access("/etc/zarvel/ssl/server.crt", F_OK) != 0) {
@@ -281,6 +289,20 @@ TEST_F(SslConnection, AcceptReportsFailuresAndTriesTheFilesAgain) {
    EXPECT_THAT(failedAccept(), HasSubstr("SSL: accept failed"));
    Pair pair;
    EXPECT_TRUE(Handshake(pair));
+}
+
+TEST_F(SslConnection, ReadsTheAuthoritiesOnceThereAreDescriptorsAgain) {
+   rlimit usual;
+   getrlimit(RLIMIT_NOFILE, &usual);
+   rlimit const none = {0, usual.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &none);
+   SSL_DefaultContext();
+   setrlimit(RLIMIT_NOFILE, &usual);
+
+   auto param = Expecting("localhost", "");
+   Pair pair;
+   EXPECT_TRUE(Against(_root.Issue({}).NewContext().get(), pair,
+                       [&](auto* client) { return SSL_ConnectAndVerify(client, &param); }));
 }
 
 TEST_F(SslConnection, SendsTheChainAndKeepsKeysOutOfTheLog) {

@@ -1,6 +1,7 @@
 #include "lib/ssl/start.h"
 
 #include <atomic>
+#include <cerrno>
 #include <climits>
 #include <cstring>
 #include <mutex>
@@ -22,6 +23,8 @@ struct ServerFiles {
    std::string key = "/etc/zarvel/ssl/server.key";
 };
 
+enum class Authorities { kUnread, kFileMissed, kRead };
+
 struct Layer {
    std::atomic<bool> started = false;
    std::atomic<int> peerCheckIndex = -1;
@@ -29,7 +32,7 @@ struct Layer {
    std::mutex lock;  // for what follows, and for changing what precedes
    Owned<SSL_CTX> context;
    ServerFiles serverFiles;
-   bool authoritiesLoaded = false;
+   Authorities authorities = Authorities::kUnread;
    bool serverCertificateLoaded = false;
 };
 
@@ -37,6 +40,8 @@ Layer& TheLayer() {
    static Layer& layer = *new Layer;
    return layer;
 }
+
+char noPassPhrase[] = "";
 
 Owned<SSL_CTX> NewDefaultContext() {
    Owned<SSL_CTX> context(__wrap_SSL_CTX_new(__wrap_TLS_method()));
@@ -53,6 +58,8 @@ Owned<SSL_CTX> NewDefaultContext() {
    // Our peers shut down quietly too.
    __wrap_SSL_CTX_set_options(context.get(), SSL_OP_IGNORE_UNEXPECTED_EOF);
    __wrap_SSL_CTX_set_cipher_list(context.get(), "AES256-SHA,AES128-SHA");
+   // Without one OpenSSL would ask on the terminal for an encrypted key, while we hold the lock.
+   __wrap_SSL_CTX_set_default_passwd_cb_userdata(context.get(), noPassPhrase);
    return context;
 }
 
@@ -69,6 +76,20 @@ void Start(char const* directory, bool useSystemLibraries, bool versionCheck) {
    layer.context = NewDefaultContext();
    layer.peerCheckIndex = __wrap_SSL_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
    layer.started = true;
+}
+
+// OpenSSL reports success whatever became of the file. A moment without a free descriptor, or as
+// another user, must not leave the process without its authorities for good.
+void LoadAuthorities(Layer& layer) {
+   errno = 0;
+   if (layer.authorities == Authorities::kUnread) {
+      __wrap_SSL_CTX_set_default_verify_paths(layer.context.get());
+   } else {
+      // The list of directories must not change under the handshakes that have begun since.
+      __wrap_SSL_CTX_set_default_verify_file(layer.context.get());
+   }
+   bool const missed = errno == EMFILE || errno == ENFILE || errno == ENOMEM || errno == EACCES;
+   layer.authorities = missed ? Authorities::kFileMissed : Authorities::kRead;
 }
 
 void SetServerFiles(ServerFiles files) {
@@ -111,7 +132,6 @@ bool UseInChain(SSL_CTX* context, int index, char const* pem) {
       return false;
    }
    // Without a pass phrase OpenSSL would ask on the terminal for a block that says it is encrypted.
-   char noPassPhrase[] = "";
    Owned<X509> certificate(__wrap_PEM_read_bio_X509(bio.get(), nullptr, nullptr, noPassPhrase));
    if (index == 0) {
       if (!certificate) {
@@ -191,7 +211,7 @@ void SSL_Exit() {
    if (!layer.started.exchange(false)) return;
    layer.context.reset();
    layer.serverFiles = {};
-   layer.authoritiesLoaded = false;
+   layer.authorities = Authorities::kUnread;
    layer.serverCertificateLoaded = false;
 }
 
@@ -200,9 +220,7 @@ SSL_CTX* SSL_DefaultContext() {
    std::lock_guard guard(layer.lock);
    // Not at start-up: they take longer to read than all the rest, and most programs start OpenSSL
    // for their keys or for contexts of their own.
-   if (layer.context && !std::exchange(layer.authoritiesLoaded, true)) {
-      __wrap_SSL_CTX_set_default_verify_paths(layer.context.get());
-   }
+   if (layer.context && layer.authorities != Authorities::kRead) LoadAuthorities(layer);
    return layer.context.get();
 }
 

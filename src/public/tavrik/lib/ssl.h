@@ -32,7 +32,8 @@ TAVRIK_API void SSL_Exit();
 TAVRIK_API SSL_CTX* SSL_DefaultContext();
 
 // Names the PEM files that the first SSL_Accept reads, as root where the process may. The defaults
-// are /etc/zarvel/ssl/server.crt and /etc/zarvel/ssl/server.key.
+// are /etc/zarvel/ssl/server.crt and /etc/zarvel/ssl/server.key. Nothing asks on the terminal: an
+// encrypted key needs a password callback on the default context.
 TAVRIK_API void SSL_SetCerts(char const* certificatePath, char const* keyPath);
 // Gives the default context its certificate and, from the second PEM text on, the chain behind it.
 // Stops at the first text that fails. Not while handshakes are under way.
