@@ -5,6 +5,7 @@
 
 #include "http/http/closeAfterAnswer.h"
 #include "http/http/headText.h"
+#include "system/stream/streamBase.h"
 
 namespace Tavrik::Http {
 
@@ -54,7 +55,7 @@ bool ProxyReqHandlerImpl::IsDroppingInput() const {
 void ProxyReqHandlerImpl::StartReadFromClient() {
    if (IsDroppingInput())
       _requestStart = _bufferFill;
-   else if (!IsReading())
+   else if (!IsReading() && _requestingState != AWAITING_TUNNEL)
       return;
    if (_requestStart == _bufferFill) {
       _requestStart = _scanPos = _bufferFill = 0;
@@ -70,6 +71,11 @@ void ProxyReqHandlerImpl::StartReadFromClient() {
    }
 }
 
+static bool HasLeft(Stream* client) {
+   auto* const base = dynamic_cast<System::StreamBase*>(client);
+   return base && base->HasPeerLeft();
+}
+
 void ProxyReqHandlerImpl::ClientReadCb(Stream*, Exception* error, int) {
    Functor<void> nextReader;
    {
@@ -77,7 +83,8 @@ void ProxyReqHandlerImpl::ClientReadCb(Stream*, Exception* error, int) {
       nextReader = _clientRead.End();
       if (nextReader.IsNull()) {
          if (error) return ClientReadFailed(*error);
-         if (IsReading() || IsDroppingInput()) ReadFromClient();
+         if (IsReading() || IsDroppingInput()) return ReadFromClient();
+         if (_requestingState == AWAITING_TUNNEL && HasLeft(_clientStream.Get())) Stop();
          return;
       }
    }

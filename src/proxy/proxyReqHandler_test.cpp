@@ -221,13 +221,15 @@ TEST(Proxy, RelaysEveryKindOfResponseToItsEnd) {
 // The client's last bytes have queued a page or a tunnel behind that response.
 TEST_P(ProxyOver, LetsTheBackEndGoWhenTheClientLeavesAnEndlessResponse) {
    struct Case {
-      string response, pipelined;
+      string response, pipelined, later;
    };
    string const switched = "HTTP/1.1 101 Switching Protocols\r\n\r\n";
-   std::vector<Case> const cases = {
-      {switched, ""},
-      {switched, "CONNECT /tunnel HTTP/1.1\r\n\r\n"},
-      {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n", Get("/none")}};
+   string const chunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
+   string const connect = "CONNECT /tunnel HTTP/1.1\r\n\r\n", much(200000, '\0');
+   std::vector<Case> const cases = {{switched, "", much},
+                                    {switched, connect, much},
+                                    {chunked, Get("/none"), much},
+                                    {chunked, connect, ""}};
    ScriptedServer backEnd([&](PeerConnection& peer) {
       peer.ReadRequest();
       peer.Send(cases[peer.number].response);
@@ -236,11 +238,11 @@ TEST_P(ProxyOver, LetsTheBackEndGoWhenTheClientLeavesAnEndlessResponse) {
    TestProxy proxy(GetParam());
    proxy.Add("/app", backEnd.port);
    proxy.Add<LocalTunnelSpec>("/tunnel", backEnd.port);
-   for (auto const& [response, pipelined] : cases) {
+   for (auto const& [response, pipelined, later] : cases) {
       TestClient client = proxy.Connect();
       client.Send(Get("/app") + pipelined);
       EXPECT_EQ(client.ReadHead(), response);
-      client.Send(string(200000, '\0'));
+      if (!later.empty()) client.Send(later);
    }
    EXPECT_TRUE(backEnd.AwaitEnded(int(cases.size())));
 }
