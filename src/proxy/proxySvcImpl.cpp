@@ -8,6 +8,7 @@
 
 #include "proxy/proxyReqHandlerImpl.h"
 #include "ssl/handshakes.h"
+#include "system/stream/streamBase.h"
 #include "system/stream/typedBindingInfo.h"
 
 namespace Tavrik::Http {
@@ -219,6 +220,8 @@ void ProxySvcImpl::AddRequestHandler(Stream* stream) {
    try {
       stream->SetReadTimeout(_readTimeout);
       stream->SetWriteTimeout(_writeTimeout);
+      // A response may come from its back end in several small pieces.
+      if (auto* const base = dynamic_cast<System::StreamBase*>(stream)) base->SendWithoutDelay();
       MakeRef<ProxyReqHandlerImpl>(_logger.Get(), stream, this)->HandleStream();
    } catch (Exception const& error) {
       ReportAcceptFailure(error);
