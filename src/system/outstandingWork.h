@@ -15,24 +15,17 @@ public:
    ~OutstandingWork() { End(); }
 
    // False when it is too late to begin.
-   [[nodiscard]] bool Begin() {
-      if (!std::exchange(_isCounted, true)) sCount++;
-      if (sIsRefused) End();
-      return _isCounted;
-   }
+   [[nodiscard]] bool Begin();
    void End() {
-      if (std::exchange(_isCounted, false)) sCount--;
+      if (_count) --*std::exchange(_count, nullptr);
    }
 
    // For good, in the whole process.
-   static void RefuseMore() { sIsRefused = true; }
-   static int GetCount() { return sCount; }
+   static void RefuseMore();
+   static int GetCount();
 
 private:
-   static std::atomic<int> sCount;
-   static std::atomic<bool> sIsRefused;
-
-   bool _isCounted = false;
+   std::atomic<int>* _count = nullptr;  // that it is counted in
 };
 
 }

@@ -1,5 +1,7 @@
 #include <tavrik/http/documentHandler.h>
 
+#include <sys/stat.h>
+
 #include <tavrik/http/request.h>
 #include <tavrik/http/requestHandler.h>
 #include <tavrik/http/response.h>
@@ -144,25 +146,28 @@ bool DocumentHandler::LookupDocRoot(std::string& path, std::string& docRoot) con
    return longest > 0;
 }
 
+std::string GetExtension(std::string const& path) {
+   size_t const dot = path.find_last_of("./");
+   return dot == path.npos || path[dot] == '/' ? "" : path.substr(dot + 1);
+}
+
 ResponseCode::Info const& DocumentHandler::FindDocument(std::string path,
                                                         Document& document) const {
    // System calls would take the path to end at the zero byte, behind the check of its extension.
    if (path.find('\0') != std::string::npos || !LookupDocRoot(path, document.root))
       return ResponseCode::NotFound;
 
-   Ref<System::File> file;
-   GetSystemFactory()->GetFile(document.root + Normalize(path).path, file);
-   if (!file->Exists()) return ResponseCode::NotFound;
-   if (file->IsDirectory()) {
-      GetSystemFactory()->GetFile(file->GetAbsolutePath() + "/index.html", file);
-      if (!file->Exists()) return ResponseCode::Forbidden;
+   // One look at the file tells all; a File would take one for each question.
+   struct stat status;
+   document.path = document.root + Normalize(path).path;
+   if (stat(document.path.c_str(), &status) != 0) return ResponseCode::NotFound;
+   if (S_ISDIR(status.st_mode)) {
+      document.path += "/index.html";
+      if (stat(document.path.c_str(), &status) != 0) return ResponseCode::Forbidden;
    }
-   document.path = file->GetAbsolutePath();
-   document.type = GetMimeType(file->GetFileExtension());
-   document.length = file->GetLength();
-   bool const mayBeSent =
-      !document.type.empty() && document.path.starts_with(document.root) && document.length >= 0;
-   return mayBeSent ? ResponseCode::Ok : ResponseCode::NotFound;
+   document.type = GetMimeType(S_ISDIR(status.st_mode) ? "" : GetExtension(document.path));
+   document.length = status.st_size;
+   return document.type.empty() ? ResponseCode::NotFound : ResponseCode::Ok;
 }
 
 void DocumentHandler::HandleGetOrHead(Request* request, Response* response, bool withBody) {
@@ -195,13 +200,13 @@ void DocumentHandler::Answer(Request& request, Response& response, bool withBody
    } else {
       response.SetContentType(document.type, "");
       response.SetContentLength(document.length);
-      Functor<void> const complete = [self = Ref<DocumentHandler>(this),
-                                      response = Ref<Response>(&response), method, path,
-                                      root = document.root] {
-         response->Complete();
-         TAVRIK_LOG(self->_logger, verbose, "Sent response for %1 %2 (from %3)", method,
-                    LoggedText(path), root);
-      };
+      Functor<void> complete = [response = Ref<Response>(&response)] { response->Complete(); };
+      if (_logger->IsEnabled(Service::Logger::verbose))  // else not worth the copies
+         complete = [complete, logger = _logger, method, path, root = document.root] {
+            complete.Invoke();
+            TAVRIK_LOG(logger, verbose, "Sent response for %1 %2 (from %3)", method,
+                       LoggedText(path), root);
+         };
       if (withBody)
          CopyFile(document.path, document.length, response, complete);
       else

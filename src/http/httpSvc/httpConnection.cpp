@@ -12,6 +12,7 @@
 #include "http/http/closeAfterAnswer.h"
 #include "http/httpSvc/httpSvcImpl.h"
 #include "main/logger/defaultLogger.h"
+#include "system/perProcessor.h"
 
 namespace Tavrik::Http {
 
@@ -25,6 +26,7 @@ public:
    }
 
    HttpConnection* Take() {
+      if (HttpConnection* const last = _last.Get().exchange(nullptr)) return last;
       {
          System::Guard guard(_lock);
          if (!_free.empty()) {
@@ -37,6 +39,8 @@ public:
    }
 
    void Return(HttpConnection* connection) {
+      connection = _last.Get().exchange(connection);
+      if (!connection) return;
       {
          System::Guard guard(_lock);
          if (_free.size() < kMaxFree) return _free.push_back(connection);
@@ -50,11 +54,12 @@ private:
 
    Pool() { _free.reserve(kMaxFree); }
 
+   System::PerProcessor<std::atomic<HttpConnection*>> _last;
    System::NativeMutex _lock;
    std::vector<HttpConnection*> _free;
 };
 
-Ref<HttpConnection> HttpConnection::GetHttpConnection(HttpSvcImpl* service,
+Ref<HttpConnection> HttpConnection::GetHttpConnection(HttpSvcImpl::Hold const& service,
                                                       Ref<HttpSvcConfig> const& config,
                                                       std::shared_ptr<HandlerTable const> handlers,
                                                       System::Stream* stream,
@@ -62,8 +67,8 @@ Ref<HttpConnection> HttpConnection::GetHttpConnection(HttpSvcImpl* service,
    Ref<HttpConnection> connection = Pool::Get().Take();
    connection->_stream.Reset(stream);
    connection->_state = State::ReadingHead;
-   connection->_service.Reset(service);
-   connection->_config = config;
+   connection->_service = service;
+   connection->_config.Reset(config.Get());
    connection->_handlers = std::move(handlers);
    stream->SetReadTimeout(config->_readTimeout);  // that of a session may have been longer
    connection->_request.ResetStream(stream, readAhead);
@@ -158,7 +163,7 @@ void HttpConnection::AnswerSent(bool closeStream) {
    try {
       if (closeStream) return CloseAfterAnswer(_stream);
       if (_response.IsAuthenticated()) _stream->SetReadTimeout(_config->_authenticatedReadTimeout);
-      _service->AwaitRequest(*_stream, _request.GetReadAhead());
+      HttpSvcImpl::AwaitRequest(_service, *_stream, _request.GetReadAhead());
    } catch (Exception const& error) {
       bool const isExpected = System::IsEnlisted() && System::GetThreadPool()->IsShuttingDown();
       if (!isExpected)
@@ -182,7 +187,7 @@ void HttpConnection::Reset() {
    _response.ResetStream(nullptr);
    _stream.Reset();
    _handlers.reset();
-   _service.Reset();
+   _service.reset();
    _state = State::Free;
 }
 

@@ -28,7 +28,7 @@ public:
    // Takes one out of the pool for the next request of a stream. `readAhead` is the beginning of
    // the request that has been read with the one before; none: it is the stream's first. The
    // service gets the stream back after the answer.
-   static Ref<HttpConnection> GetHttpConnection(HttpSvcImpl* service,
+   static Ref<HttpConnection> GetHttpConnection(std::shared_ptr<HttpSvcImpl> const& service,
                                                 Ref<HttpSvcConfig> const& config,
                                                 std::shared_ptr<HandlerTable const> handlers,
                                                 System::Stream* stream,
@@ -69,7 +69,7 @@ private:
    void Reset();
 
    std::atomic<State> _state = State::Free;
-   Ref<HttpSvcImpl> _service;
+   std::shared_ptr<HttpSvcImpl> _service;
    Ref<HttpSvcConfig> _config;
    std::shared_ptr<HandlerTable const> _handlers;
    Ref<System::Stream> _stream;

@@ -3,6 +3,7 @@
 #include <sstream>
 #include <typeinfo>
 #include <utility>
+#include <vector>
 
 #include <tavrik/assert.h>
 #include <tavrik/formatter.h>
@@ -16,7 +17,7 @@ namespace Tavrik::Http {
 
 using System::Guard;
 
-std::atomic<uint16_t> HttpSvcImpl::_stats[STAT_COUNT];
+constinit System::PerProcessor<HttpSvcImpl::Stats> HttpSvcImpl::_stats;
 
 void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger, Ref<HttpSvc>& out) {
    out = MakeRef<HttpSvcImpl>(socket, logger);
@@ -37,10 +38,7 @@ static Ref<HttpSvcConfig> ReadSettings(Service::Logger* logger) {
 }
 
 HttpSvcImpl::HttpSvcImpl(System::ServerSocket* socket, Service::Logger* logger)
-   : _logger(MakeLogger(logger)),
-     _config(ReadSettings(_logger.Get())),
-     _socket(socket),
-     _handlers(std::make_shared<HandlerTable>()) {}
+   : _logger(MakeLogger(logger)), _config(ReadSettings(_logger.Get())), _socket(socket) {}
 
 HttpSvcImpl::~HttpSvcImpl() = default;
 
@@ -66,7 +64,7 @@ std::string HttpSvcImpl::ToString() {
       Guard guard(*this);
       text << "HttpSvcImpl @" << this << " {_logger=" << _logger.Get()
            << ", _socket=" << _socket.Get()
-           << ", _defaultRequestHandler=" << _handlers->defaultHandler.Get()
+           << ", _defaultRequestHandler=" << _handlers.defaultHandler.Get()
            << ", _opState=" << InState() << " }";
       return text.str();
    } catch (...) {
@@ -94,13 +92,18 @@ void HttpSvcImpl::Start() {
 
 void HttpSvcImpl::Stop() {
    Ref<System::ServerSocket> socket;
-   auto handlers = std::make_shared<HandlerTable>();
+   HandlerTable handlers;
+   std::vector<std::shared_ptr<HandlerTable const>> copies;
    State before;
    {
       Guard guard(*this);
       before = _opState.exchange(NOT_READY);
       _socket.Swap(socket);
-      _handlers.swap(handlers);
+      std::swap(_handlers, handlers);
+      for (ServingHandlers& serving : _serving.GetAll()) {
+         Guard servingGuard(serving.lock);
+         if (serving.table) copies.push_back(std::move(serving.table));
+      }
    }
    if (socket) socket->Close();
    if (before == STARTED) TAVRIK_LOG(_logger, verbose, "Stopped HTTP service");
@@ -109,7 +112,7 @@ void HttpSvcImpl::Stop() {
 HandlerTable& HttpSvcImpl::ChangeHandlers() {
    if (_opState == STARTED) throw AlreadyInitializedException();
    if (_socket) _opState = READY;
-   return *_handlers;
+   return _handlers;
 }
 
 void HttpSvcImpl::SetRequestHandler(RequestHandler* handler) {
@@ -126,13 +129,20 @@ void HttpSvcImpl::AddRequestHandler(std::string const& path, RequestHandler* han
 
 RequestHandler* HttpSvcImpl::GetRequestHandler() {
    Guard guard(*this);
-   return _handlers->defaultHandler.Get();
+   return _handlers.defaultHandler.Get();
 }
 
 std::shared_ptr<HandlerTable const> HttpSvcImpl::GetHandlers() {
+   ServingHandlers& serving = _serving.Get();
+   {
+      Guard guard(serving.lock);
+      if (serving.table) return serving.table;
+   }
    Guard guard(*this);
    if (_opState != STARTED) return nullptr;
-   return _handlers;
+   Guard servingGuard(serving.lock);
+   if (!serving.table) serving.table = std::make_shared<HandlerTable>(_handlers);
+   return serving.table;
 }
 
 // The next accept comes first, so that connections follow one another without a pause.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -11,11 +12,13 @@
 #include <tavrik/http/httpSvc.h>
 #include <tavrik/service/logger.h>
 #include <tavrik/system/mutex.h>
+#include <tavrik/system/nativeMutex.h>
 #include <tavrik/system/serverSocket.h>
 #include <tavrik/system/stream.h>
 
 #include "http/httpSvc/handlerTable.h"
 #include "http/httpSvc/httpSvcConfig.h"
+#include "system/perProcessor.h"
 #include "system/stream/acceptingMixin.h"
 
 namespace Tavrik::Http {
@@ -29,6 +32,10 @@ class HttpSvcImpl : public System::LockableObjectImpl,
                     public System::AcceptingMixin,
                     public virtual HttpSvc {
 public:
+   // One reference to the service for all requests of a stream: they count their own, and not that
+   // of the service, which all processors would write to.
+   using Hold = std::shared_ptr<HttpSvcImpl>;
+
    // Both may be null.
    HttpSvcImpl(System::ServerSocket* socket, Service::Logger* logger);
    ~HttpSvcImpl() override;
@@ -55,14 +62,15 @@ public:
    void PendingRequest(System::Stream* stream, Exception* error, int count);
    // After an answer: has the next request served as soon as the stream is readable. `readAhead` is
    // what has been read of it already.
-   void AwaitRequest(System::Stream& stream, std::string_view readAhead);
+   static void AwaitRequest(Hold const& service, System::Stream& stream,
+                            std::string_view readAhead);
    // Of an exchange that had begun. Its stream is closed.
    void LogFailure(Exception const& failure);
 
 private:
    enum State { NOT_READY = 1, READY, FAILED, STARTED, STOPPED };
 
-   // Counters for a debugger. Two threads that count at once may count one.
+   // Counters for a debugger, for each processor. Two threads that count at once may count one.
    enum Stat {
       ACCEPT_WITHOUT_READ,
       ACCEPT_FAILED,
@@ -73,20 +81,27 @@ private:
       STREAM_CLOSED,
       STAT_COUNT
    };
+   using Stats = std::array<std::atomic<uint16_t>, STAT_COUNT>;
    static void Count(Stat stat) {
-      _stats[stat].store(_stats[stat].load(std::memory_order_relaxed) + 1,
-                         std::memory_order_relaxed);
+      std::atomic<uint16_t>& count = _stats.Get()[stat];
+      count.store(count.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
    }
+
+   // A processor's copy of the table, from its first request to Stop.
+   struct ServingHandlers {
+      System::NativeMutex lock;
+      std::shared_ptr<HandlerTable const> table;
+   };
 
    // The state's name.
    char const* InState() const;
    // For one request; null unless the service is started.
    std::shared_ptr<HandlerTable const> GetHandlers();
 
-   void PendingNextRequest(System::Stream* stream, Exception* error, int count);
-   void EndWait(System::Stream* stream, Exception* error,
-                std::optional<std::string_view> readAhead);
-   void StartRequest(System::Stream& stream, std::optional<std::string_view> readAhead);
+   static void EndWait(Hold const& service, System::Stream* stream, Exception* error,
+                       std::optional<std::string_view> readAhead);
+   static void StartRequest(Hold const& service, System::Stream& stream,
+                            std::optional<std::string_view> readAhead);
    void ContinueRequest(Ref<HttpConnection> const& connection, System::Stream& stream,
                         Exception* error);
 
@@ -97,7 +112,7 @@ private:
    // False when the stream can't wait.
    bool WaitForFirstRequest(System::Stream& stream);
 
-   static std::atomic<uint16_t> _stats[STAT_COUNT];
+   static System::PerProcessor<Stats> _stats;
 
    Ref<Service::Logger> _logger;
    Ref<HttpSvcConfig> _config;
@@ -106,7 +121,9 @@ private:
    std::atomic<State> _opState = NOT_READY;
    // Guarded by the lock.
    Ref<System::ServerSocket> _socket;
-   std::shared_ptr<HandlerTable> _handlers;  // shared, and left alone, from Start to Stop
+   HandlerTable _handlers;  // left alone from Start to Stop
+
+   System::PerProcessor<ServingHandlers> _serving;  // changed with the service's lock held too
 };
 
 }

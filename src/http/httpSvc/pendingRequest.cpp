@@ -7,16 +7,12 @@
 namespace Tavrik::Http {
 
 void HttpSvcImpl::PendingRequest(System::Stream* stream, Exception* error, int) {
-   EndWait(stream, error, {});
+   EndWait(Hold(this, [self = Ref<HttpSvcImpl>(this)](HttpSvcImpl*) {}), stream, error, {});
 }
 
-void HttpSvcImpl::PendingNextRequest(System::Stream* stream, Exception* error, int) {
-   EndWait(stream, error, "");
-}
-
-void HttpSvcImpl::EndWait(System::Stream* stream, Exception* error,
+void HttpSvcImpl::EndWait(Hold const& service, System::Stream* stream, Exception* error,
                           std::optional<std::string_view> readAhead) {
-   if (stream && !error) return StartRequest(*stream, readAhead);
+   if (stream && !error) return StartRequest(service, *stream, readAhead);
    if (stream) {
       Count(STREAM_CLOSED);
       stream->Close();
@@ -24,27 +20,31 @@ void HttpSvcImpl::EndWait(System::Stream* stream, Exception* error,
    Count(REQUEST_ENDED);
 }
 
-void HttpSvcImpl::AwaitRequest(System::Stream& stream, std::string_view readAhead) {
+void HttpSvcImpl::AwaitRequest(Hold const& service, System::Stream& stream,
+                               std::string_view readAhead) {
    if (readAhead.empty())
-      return stream.AsyncRead(nullptr, 0, MakeFunctor(this, &HttpSvcImpl::PendingNextRequest));
+      return stream.AsyncRead(nullptr, 0,
+                              [service](System::Stream* readable, Exception* error, int) {
+                                 EndWait(service, readable, error, "");
+                              });
    // Not in this call: the client may have sent any number of requests at once.
    System::GetThreadPool()->ScheduleIOCompletion(
       nullptr, 0,
-      [self = Ref<HttpSvcImpl>(this), stream = Ref<System::Stream>(&stream),
-       readAhead = std::string(readAhead)](Exception*, int) {
-         self->StartRequest(*stream, readAhead);
-      });
+      [service, stream = Ref<System::Stream>(&stream), readAhead = std::string(readAhead)](
+         Exception*, int) { StartRequest(service, *stream, readAhead); });
 }
 
-void HttpSvcImpl::StartRequest(System::Stream& stream, std::optional<std::string_view> readAhead) {
-   std::shared_ptr<HandlerTable const> handlers = GetHandlers();
+void HttpSvcImpl::StartRequest(Hold const& service, System::Stream& stream,
+                               std::optional<std::string_view> readAhead) {
+   std::shared_ptr<HandlerTable const> handlers = service->GetHandlers();
    if (!handlers) {
-      TAVRIK_LOG(_logger, verbose, "Ignored pending request. State: %1", InState());
+      TAVRIK_LOG(service->_logger, verbose, "Ignored pending request. State: %1",
+                 service->InState());
       return;
    }
-   ContinueRequest(
-      HttpConnection::GetHttpConnection(this, _config, std::move(handlers), &stream, readAhead),
-      stream, nullptr);
+   service->ContinueRequest(HttpConnection::GetHttpConnection(
+                               service, service->_config, std::move(handlers), &stream, readAhead),
+                            stream, nullptr);
 }
 
 // Runs once for each piece in which the head arrives.

@@ -44,7 +44,7 @@ public:
    }
 
    void Continue() {
-      int64_t const pieceSize = std::min(kPieceSize, GetBlockSize());
+      int64_t const pieceSize = std::min<int64_t>(std::min(kPieceSize, GetBlockSize()), _left);
       auto const piece = std::make_unique_for_overwrite<char[]>(pieceSize);
       while (_left > 0) {
          int const count = _reader->Read(piece.get(), int(std::min(_left, pieceSize)));

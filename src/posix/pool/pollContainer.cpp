@@ -1,29 +1,32 @@
 #include "posix/pool/pollContainer.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sched.h>
+#include <sys/eventfd.h>
 #include <sys/timerfd.h>
 
 #include <algorithm>
 #include <cerrno>
 
 #include <tavrik/exception.h>
+#include <tavrik/finally.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/systemException.h>
-#include <tavrik/system/systemFactory.h>
 
 // The kernel keeps the sets of descriptors (epoll). So a pass costs what is ready, not what is
-// registered, and a registration reaches the poll thread while it sleeps, without waking it up.
+// registered, and a registration reaches those who wait without waking them up.
 // There is a set for each direction, so that the two registrations of a descriptor have nothing to
-// do with each other; each is reported once. Everything else that concerns the poll thread rings
-// its alarm.
+// do with each other; each is reported once. Whatever else needs a pass rings the alarm,
+// which wakes one thread; the bell wakes all.
 namespace Tavrik::System {
 
-// What an event belongs to: a registration's key below its number, or one of these.
-constexpr uint64_t kAlarmEvent = -1, kWritersEvent = -2;
+// What an event belongs to: a registration's descriptor and direction below its number, or one of
+// these.
+constexpr uint64_t kAlarmEvent = -1, kWritersEvent = -2, kBellEvent = -3;
 // So many descriptors a pass and a direction: the first completions need not wait for the last.
-constexpr int kMaxEvents = 256;
+constexpr int kMaxEvents = 128;
 
 static int Opened(int descriptor) {
    if (descriptor < 0) throw SystemException(SystemErrorCode());
@@ -42,107 +45,116 @@ PollContainer::PollContainer()
    : _readers(Opened(epoll_create1(EPOLL_CLOEXEC))),
      _writers(Opened(epoll_create1(EPOLL_CLOEXEC))),
      _alarm(Opened(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))),
-     _events(2 * kMaxEvents) {
-   for (auto [fd, id] : {std::pair(_alarm.Get(), kAlarmEvent), {_writers.Get(), kWritersEvent}})
-      if (int error = Control(_readers, EPOLL_CTL_ADD, fd, EPOLLIN, id))
-         throw SystemException(error);
-   GetSystemFactory()->CreateSimpleMutex(_lock);
-   GetSystemFactory()->CreateCondition(_ioDone);
+     _bell(Opened(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))) {
+   for (int error : {Control(_readers, EPOLL_CTL_ADD, _alarm.Get(), EPOLLIN | EPOLLET, kAlarmEvent),
+                     Control(_readers, EPOLL_CTL_ADD, _writers.Get(), EPOLLIN, kWritersEvent),
+                     Control(_readers, EPOLL_CTL_ADD, _bell.Get(), EPOLLIN, kBellEvent)})
+      if (error) throw SystemException(error);
 }
 
-uint32_t PollContainer::KeyOf(int handle, int events) {
-   return uint32_t(handle) << 1 | (events == POLLOUT);
-}
-
-int PollContainer::Watch(int operation, Registration const& registration) {
-   IoWorker const& worker = *registration.worker;
-   uint64_t const id = uint64_t(registration.number) << 32 | KeyOf(worker._handle, worker._events);
-   return Control(worker._events == POLLIN ? _readers : _writers, operation, worker._handle,
+int PollContainer::Watch(int operation, IoWorker const& worker, int64_t number) {
+   bool const writes = worker._events == POLLOUT;
+   uint64_t const id = uint64_t(number) << 32 | uint32_t(worker._handle) << 1 | writes;
+   return Control(writes ? _writers : _readers, operation, worker._handle,
                   worker._events | EPOLLONESHOT, id);
 }
 
 bool PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
-   Registration const registration = {worker, number};
    {
       Guard guard(_lock);
-      Insert(registration);
+      if (!Insert(worker, number)) return false;
    }
-   // The rest goes without the lock, which the poll thread needs as soon as the descriptor is
-   // ready.
+   // The rest goes without the lock, which a pass needs as soon as the descriptor is ready.
    bool done = worker->TryIo();
-   int error = done ? 0 : Watch(EPOLL_CTL_MOD, registration);
+   int error = done ? 0 : Watch(EPOLL_CTL_MOD, *worker, number);
    if (error == ENOENT) {  // the descriptor is new here
       done = worker->TryFirstIo();
-      error = done ? 0 : Watch(EPOLL_CTL_ADD, registration);
+      error = done ? 0 : Watch(EPOLL_CTL_ADD, *worker, number);
    }
    if (done) {
       Guard guard(_lock);
-      auto const found = Find(worker->_handle, worker->_events, number);
-      return found != _fdTable.end() && Remove(found);
+      Registration* const found = Find(worker->_handle, worker->_events, number);
+      return found && Remove(*found);
    }
    if (error)
-      HandleUnwatchable(registration, error);
+      HandleUnwatchable(*worker, number, error);
    else
-      worker->_isWatched = true;
+      worker->_isWatched.store(true, std::memory_order_release);
    return false;
 }
 
-void PollContainer::HandleUnwatchable(Registration const& registration, int error) {
-   IoWorker const& worker = *registration.worker;
+void PollContainer::HandleUnwatchable(IoWorker const& worker, int64_t number, int error) {
    Guard guard(_lock);
-   auto const found = Find(worker._handle, worker._events, registration.number);
-   if (found == _fdTable.end()) return;
+   Registration* const found = Find(worker._handle, worker._events, number);
+   if (!found) return;
    if (error == EPERM) {
-      Take(found, worker._events);  // a file: it is always ready
+      Take(*found, worker._events);  // a file: it is always ready
    } else if (error == EBADF) {
-      Take(found, POLLNVAL);
+      Take(*found, POLLNVAL);
    } else {
-      Remove(found);
+      Remove(*found);
       throw SystemException(error);
    }
    SetAlarm();
 }
 
-void PollContainer::Insert(Registration const& registration) {
+// False when it is no descriptor at all: then it is ready, to fail.
+bool PollContainer::Insert(Ref<IoWorker> const& worker, int64_t number) {
    if (_stopped) throw InvalidStateException("Thread pool shutdown in progress");
-   uint32_t const key = KeyOf(registration.worker->_handle, registration.worker->_events);
-   if (auto const found = _fdTable.find(key); found != _fdTable.end()) {
-      bool const underWay = !found->second.worker->_isWatched;
-      if (underWay || !Watch(EPOLL_CTL_MOD, found->second)) throw AlreadyExistsException();
+   if (size_t(worker->_handle) >= _fdTable.size()) {
+      if (fcntl(worker->_handle, F_GETFD) < 0) {
+         _ready.push_back({{worker, number}, POLLNVAL});
+         SetAlarm();
+         return false;
+      }
+      _fdTable.resize(worker->_handle + 1);
+   }
+   bool const writes = worker->_events == POLLOUT;
+   auto& both = _fdTable[worker->_handle];
+   Registration& place = both[writes];
+   if (place.worker) {
+      bool const underWay = !place.worker->_isWatched;
+      if (underWay || !Watch(EPOLL_CTL_MOD, *place.worker, place.number))
+         throw AlreadyExistsException();
       // The descriptor was closed while it was registered, and this is a new one with its number.
-      Take(found, POLLNVAL);
+      Take(place, POLLNVAL);
       SetAlarm();
    }
-   bool const isNew = !_fdTable.contains(key ^ 1);
+   bool const isNew = !both[!writes].worker;
    if (isNew && _fdCount == kCapacity - 1) throw FullException();
-   _fdTable.emplace(key, registration);
+   place = {worker, number};
    _fdCount += isNew;
    if (!std::exchange(_willCheck, true))
       InsertTimer(GetMonotonicTime() + kCheckInterval, MakeNumber(), nullptr);
+   return true;
 }
 
-PollContainer::FdTable::iterator PollContainer::Find(int handle, int events, int64_t number) {
-   auto const found = _fdTable.find(KeyOf(handle, events));
-   bool const same = found != _fdTable.end() && found->second.number == number;
-   return same ? found : _fdTable.end();
+PollContainer::Registration* PollContainer::Find(int handle, int events) {
+   if (size_t(handle) >= _fdTable.size()) return nullptr;
+   Registration& registration = _fdTable[handle][events == POLLOUT];
+   return registration.worker ? &registration : nullptr;
 }
 
-Ref<IoWorker> PollContainer::Remove(FdTable::iterator registration) {
-   Ref<IoWorker> worker = std::move(registration->second.worker);
-   if (!_fdTable.contains(registration->first ^ 1)) _fdCount--;
-   _fdTable.erase(registration);
+PollContainer::Registration* PollContainer::Find(int handle, int events, int64_t number) {
+   Registration* const found = Find(handle, events);
+   return found && found->number == number ? found : nullptr;
+}
+
+Ref<IoWorker> PollContainer::Remove(Registration& registration) {
+   Ref<IoWorker> worker = std::move(registration.worker);
+   if (!Find(worker->_handle, worker->_events == POLLIN ? POLLOUT : POLLIN)) _fdCount--;
    return worker;
 }
 
-void PollContainer::Take(FdTable::iterator registration, int revents) {
-   _ready.push_back({registration->second, revents});
-   Remove(registration);
+void PollContainer::Take(Registration& registration, int revents) {
+   ReadyIo& ready = _ready.emplace_back();
+   ready = {{Remove(registration), registration.number}, revents};
 }
 
 Ref<IoWorker> PollContainer::RemoveIoWorker(int handle, int events, int64_t number) {
    Guard guard(_lock);
-   for (FdTable::iterator found; (found = Find(handle, events, number)) != _fdTable.end();) {
-      if (found->second.worker->_isWatched) return Remove(found);
+   while (Registration* const found = Find(handle, events, number)) {
+      if (found->worker->_isWatched) return Remove(*found);
       // AddIoWorker is about to arm the descriptor, and must not do so over its next registration.
       Unguard unguard(_lock);
       sched_yield();
@@ -155,9 +167,15 @@ Ref<IoWorker> PollContainer::RemoveIoWorker(int handle, int events, int64_t numb
       _ready.erase(ready);
       return worker;
    }
-   // It may be one of those that the poll thread is working on.
-   for (unsigned const pass = _pass; _processing && pass == _pass;) _ioDone->Wait(_lock.Get());
+   while (IsBeingProcessed(number)) _lock.Wait(_ioDone);
    return {};
+}
+
+bool PollContainer::IsBeingProcessed(int64_t number) const {
+   for (Batch const& batch : _processing)
+      for (ReadyIo const& io : batch)
+         if (io.registration.number == number) return true;
+   return false;
 }
 
 void PollContainer::AddTimer(Ref<TimedWorker> const& worker, int64_t number) {
@@ -184,7 +202,7 @@ bool PollContainer::RemoveTimer(int64_t dueTime, int64_t number) {
 // At the first due time; at once when there is something to do.
 void PollContainer::SetAlarm() {
    int64_t time = 0;  // never
-   if (_stopped || !_ready.empty())
+   if (!_ready.empty())
       time = 1;
    else if (!_timers.empty())
       time = std::max<int64_t>(_timers.begin()->first.first, 1);
@@ -194,103 +212,66 @@ void PollContainer::SetAlarm() {
    timerfd_settime(_alarm.Get(), TFD_TIMER_ABSTIME, &alarm, nullptr);
 }
 
-bool PollContainer::DoPoll(RefVector<Worker>& finished) {
-   int const count = WaitForEvents();
-   bool alarm;
-   {
-      Guard guard(_lock);
-      if (_stopped) return false;
-      alarm = TakeEvents(count);
-      finished.reserve(_ready.size());  // nothing fails once they are taken
-      _batch.swap(_ready);
-      _processing = true;
-   }
-   for (auto const& [registration, revents] : _batch) {
-      registration.worker->ProcessIo(revents);
-      finished.push_back(registration.worker);
-   }
-   _batch.clear();
-
+bool PollContainer::DoPoll(RefVector<Worker>& finished, int milliseconds) {
+   epoll_event events[2 * kMaxEvents];
+   size_t const count = WaitForEvents(events, milliseconds);
    Guard guard(_lock);
-   _processing = false;
-   _pass++;
-   _ioDone->Broadcast();
-   if (alarm) {
-      TakeDueTimers(finished);
-      SetAlarm();
+   if (_stopped) return false;
+   TakeEvents({events, count});
+   if (_ready.empty()) return true;
+
+   finished.reserve(finished.size() + _ready.size());  // nothing fails once they are taken
+   if (_spare.empty()) _spare.emplace_back();
+   auto const batch = _spare.begin();
+   batch->swap(_ready);
+   _processing.splice(_processing.end(), _spare, batch);
+   {
+      Unguard unguard(_lock);
+      for (auto& [registration, revents] : *batch) {
+         registration.worker->ProcessIo(revents);
+         finished.push_back(registration.worker);
+         registration.worker.Reset();
+      }
    }
+   batch->clear();
+   _spare.splice(_spare.begin(), _processing, batch);
+   _ioDone.notify_all();
    return true;
 }
 
-// One processor alone has better things to do than to look out for events. Those that the process
-// may not use don't count.
-static bool HasOtherProcessors() {
-   cpu_set_t allowed;
-   return sched_getaffinity(0, sizeof(allowed), &allowed) != 0 || CPU_COUNT(&allowed) > 1;
-}
-
-// Falling asleep and being woken takes longer than many a request. So while events come closely,
-// the thread looks for the next ones a little before it sleeps.
-int PollContainer::WaitForReaders() {
-   constexpr int64_t kSleepless = 50, kShortWait = 200;  // microseconds
-   static bool const mayLook = HasOtherProcessors();
-   int64_t const begin = GetMonotonicTime();
-   int count = 0;
-   if (IsBusy()) {
-      while (count == 0 && GetMonotonicTime() - begin < kSleepless) {
-         for (int i = 0; i < 20; i++) __builtin_ia32_pause();
-         count = epoll_wait(_readers.Get(), _events.data(), kMaxEvents, 0);
-      }
-      BookLook(count != 0);
-   }
-   if (count == 0) {
-      _isBusy.store(false, std::memory_order_relaxed);
-      count = epoll_wait(_readers.Get(), _events.data(), kMaxEvents, -1);
-   }
-   bool const isClose = mayLook && GetMonotonicTime() - begin < kShortWait;
-   if (isClose && _waitsToSleep > 0) _waitsToSleep--;
-   _isBusy.store(isClose && _waitsToSleep == 0, std::memory_order_relaxed);
-   return count;
-}
-
-// A steady trickle of events comes just too late each time. Looking out for it would cost more than
-// waking up does, so the more often that was in vain, the longer it is left alone.
-void PollContainer::BookLook(bool wasWorthIt) {
-   constexpr int kLongestPause = 127;
-   _pause = wasWorthIt ? _pause / 2 : std::min(2 * _pause + 1, kLongestPause);
-   _waitsToSleep = wasWorthIt ? 0 : _pause;
-}
-
 // Returns the number of events.
-int PollContainer::WaitForEvents() {
-   int count = WaitForReaders();
+int PollContainer::WaitForEvents(epoll_event* events, int milliseconds) {
+   int count = epoll_wait(_readers.Get(), events, kMaxEvents, milliseconds);
    if (count < 0) {
       SystemErrorCode const error;
       if (error.GetCode() == EINTR) return 0;
       throw SystemException(error);
    }
-   auto const end = _events.begin() + count;
-   if (std::any_of(_events.begin(), end,
-                   [](auto& event) { return event.data.u64 == kWritersEvent; }))
-      count += std::max(epoll_wait(_writers.Get(), &*end, kMaxEvents, 0), 0);
+   auto has = [&](uint64_t id) {
+      return std::any_of(events, events + count,
+                         [id](auto& event) { return event.data.u64 == id; });
+   };
+   if (has(kAlarmEvent)) _alarmRang = true;
+   if (has(kWritersEvent))
+      count += std::max(epoll_wait(_writers.Get(), events + count, kMaxEvents, 0), 0);
    return count;
 }
 
-// Returns whether the alarm is among the events.
-bool PollContainer::TakeEvents(int count) {
-   bool alarm = false;
-   for (int i = 0; i < count; i++) {
-      uint64_t const id = _events[i].data.u64;
-      if (id == kAlarmEvent) alarm = true;
-      auto const found = _fdTable.find(uint32_t(id));
+void PollContainer::TakeEvents(std::span<epoll_event const> events) {
+   for (epoll_event const& event : events) {
+      uint64_t const id = event.data.u64;
+      Registration* const found = Find(uint32_t(id) >> 1, id & 1 ? POLLOUT : POLLIN);
       // Otherwise it was cancelled, and perhaps registered anew, since the event was reported.
-      if (found != _fdTable.end() && uint32_t(found->second.number) == id >> 32)
-         Take(found, _events[i].events);
+      if (found && uint32_t(found->number) == id >> 32) Take(*found, event.events);
    }
-   return alarm;
 }
 
 void PollContainer::TakeDueTimers(RefVector<Worker>& finished) {
+   if (!_alarmRang) return;
+   Guard guard(_lock);
+   _alarmRang = false;
+   if (_stopped) return;
+   Finally next([this] { SetAlarm(); });
    int64_t const now = GetMonotonicTime();
    while (!_timers.empty() && _timers.begin()->first.first <= now) {
       if (Ref<TimedWorker> const& timer = _timers.begin()->second)
@@ -305,24 +286,34 @@ void PollContainer::TakeDueTimers(RefVector<Worker>& finished) {
 void PollContainer::FindClosedDescriptors() {
    _willCheck = false;
    std::vector<pollfd> all;
-   for (auto const& [key, registration] : _fdTable) all.push_back({int(key >> 1), 0, 0});
+   for (int handle = 0; handle < int(_fdTable.size()); handle++)
+      if (Find(handle, POLLIN) || Find(handle, POLLOUT)) all.push_back({handle, 0, 0});
    poll(all.data(), all.size(), 0);
    for (pollfd const& entry : all)
       for (int events : {POLLIN, POLLOUT})
-         if (auto found = _fdTable.find(KeyOf(entry.fd, events));
-             (entry.revents & POLLNVAL) && found != _fdTable.end())
-            Take(found, POLLNVAL);
+         if (Registration* found = Find(entry.fd, events); found && (entry.revents & POLLNVAL))
+            Take(*found, POLLNVAL);
+}
+
+void PollContainer::Interrupt() {
+   eventfd_write(_bell.Get(), 1);
+}
+
+void PollContainer::Resume() {
+   Guard guard(_lock);
+   eventfd_t count;
+   if (!_stopped) eventfd_read(_bell.Get(), &count);
 }
 
 void PollContainer::Stop() {
    Guard guard(_lock);
    _stopped = true;
-   SetAlarm();
+   Interrupt();
 }
 
 void PollContainer::Close() {
    FdTable registrations;
-   std::vector<ReadyIo> ready;
+   Batch ready;
    RefVector<TimedWorker> timers;
    Guard guard(_lock);
    _closed = true;

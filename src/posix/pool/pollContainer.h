@@ -2,24 +2,28 @@
 
 #include <sys/epoll.h>
 
+#include <array>
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
+#include <list>
 #include <map>
-#include <unordered_map>
+#include <span>
 #include <utility>
 #include <vector>
 
 #include <tavrik/object.h>
 #include <tavrik/ref.h>
-#include <tavrik/system/mutex.h>
 
 #include "posix/descriptor.h"
+#include "posix/pool/briefLock.h"
 #include "posix/pool/threadPoolHelper.h"
 
 namespace Tavrik::System {
 
-// What one poll thread waits for: descriptors and timers. Other threads add and remove while it
-// waits, without disturbing it, and what is idle costs nothing.
+// What a pool waits for: descriptors and timers. Any number of threads may wait at once; each event
+// reaches one of them, the one that began to wait last. Others add and remove meanwhile, without
+// disturbing them, and what is idle costs nothing.
 class PollContainer : public ObjectImpl {
 public:
    // Entries for descriptors; one is the container's own.
@@ -36,82 +40,79 @@ public:
    // then. Throws InvalidStateException after Stop, AlreadyExistsException when the descriptor has
    // a registration for that direction, and FullException.
    bool AddIoWorker(Ref<IoWorker> const& worker, int64_t number);
-   // Returns the worker when it was still pending, and then DoPoll will not. In any case the poll
-   // thread has done with the worker's descriptor. Not for the poll thread itself.
+   // Returns the worker when it was still pending, and then DoPoll will not. In any case no
+   // thread touches the worker's descriptor or buffer any more. Not from within DoPoll.
    Ref<IoWorker> RemoveIoWorker(int handle, int events, int64_t number);
 
    void AddTimer(Ref<TimedWorker> const& worker, int64_t number);
-   // True when the timer was pending: DoPoll will not return it.
+   // True when the timer was pending: TakeDueTimers will not return it.
    bool RemoveTimer(int64_t dueTime, int64_t number);
 
-   // One pass of the poll thread: waits until something is ready, does the I/O, and appends what
-   // has finished: descriptors first, then timers in the order of their due times. False after
-   // Stop.
-   bool DoPoll(RefVector<Worker>& finished);
-   // Whether events follow one another so closely that sleeping in between doesn't pay.
-   bool IsBusy() const { return _isBusy.load(std::memory_order_relaxed); }
-   // Ends the current pass and all later ones.
+   // One pass: waits until something is ready, does the I/O, and appends what has finished. A
+   // negative time means no limit. False after Stop.
+   bool DoPoll(RefVector<Worker>& finished, int milliseconds = -1);
+   // Has to follow every pass. Appends the timers that have ended it, in the order of their due
+   // times.
+   void TakeDueTimers(RefVector<Worker>& finished);
+   // From the first call to the second, no pass waits.
+   void Interrupt();
+   void Resume();
+   // Ends the current passes and all later ones.
    void Stop();
    // After the last pass: lets go of all that is still pending. Removing goes on working.
    void Close();
 
 private:
    struct Registration {
-      Ref<IoWorker> worker;
-      int64_t number;
+      Ref<IoWorker> worker;  // null: none
+      int64_t number = 0;
    };
-   using FdTable = std::unordered_map<uint32_t, Registration>;  // by KeyOf
+   // By descriptor, as the kernel's own table: for reading and for writing.
+   using FdTable = std::vector<std::array<Registration, 2>>;
    struct ReadyIo {
       Registration registration;
       int revents;
    };
-
-   static uint32_t KeyOf(int handle, int events);
+   using Batch = std::vector<ReadyIo>;
 
    // Has the kernel report the registration. Returns the error number.
-   int Watch(int operation, Registration const& registration);
-   void HandleUnwatchable(Registration const& registration, int error);
-   int WaitForReaders();
-   void BookLook(bool wasWorthIt);
-   int WaitForEvents();
+   int Watch(int operation, IoWorker const& worker, int64_t number);
+   void HandleUnwatchable(IoWorker const& worker, int64_t number, int error);
+   int WaitForEvents(epoll_event* events, int milliseconds);
 
    // With _lock held.
-   void Insert(Registration const& registration);
-   FdTable::iterator Find(int handle, int events, int64_t number);
-   Ref<IoWorker> Remove(FdTable::iterator registration);
-   void Take(FdTable::iterator registration, int revents);
+   bool Insert(Ref<IoWorker> const& worker, int64_t number);
+   Registration* Find(int handle, int events);
+   Registration* Find(int handle, int events, int64_t number);
+   Ref<IoWorker> Remove(Registration& registration);
+   void Take(Registration& registration, int revents);
+   bool IsBeingProcessed(int64_t number) const;
    void InsertTimer(int64_t dueTime, int64_t number, Ref<TimedWorker> const& worker);
    void SetAlarm();
-   bool TakeEvents(int count);
-   void TakeDueTimers(RefVector<Worker>& finished);
+   void TakeEvents(std::span<epoll_event const> events);
    void FindClosedDescriptors();
 
    // The kernel's sets. That of the writers is a member of the other one.
    Descriptor const _readers;
    Descriptor const _writers;
    Descriptor const _alarm;
-   std::atomic<int64_t> _lastNumber = 0;
+   Descriptor const _bell;  // readable while no pass is to wait
+   std::atomic<bool> _alarmRang = false;
 
-   Ref<Mutex> _lock;
+   alignas(64) std::atomic<int64_t> _lastNumber = 0;
+   BriefLock _lock;
    bool _stopped = false;
    bool _closed = false;
    FdTable _fdTable;
    int _fdCount = 0;
-   std::vector<ReadyIo> _ready;  // has left the table, for the poll thread
+   Batch _ready;  // has left the table, for the next pass
    // By due time and number. An empty one stands for FindClosedDescriptors.
    std::map<std::pair<int64_t, int64_t>, Ref<TimedWorker>> _timers;
    bool _willCheck = false;
 
-   bool _processing = false;  // the poll thread does I/O,
-   unsigned _pass = 0;        // for this time
-   Ref<Condition> _ioDone;
-
-   std::atomic<bool> _isBusy = false;  // set by the poll thread
-   // The poll thread's own.
-   int _pause = 0;         // so many short waits follow a look-out in vain,
-   int _waitsToSleep = 0;  // and these are left of them
-   std::vector<epoll_event> _events;
-   std::vector<ReadyIo> _batch;
+   std::list<Batch> _processing;  // a pass does their I/O
+   std::list<Batch> _spare;       // keep their memory
+   std::condition_variable _ioDone;
 };
 
 }

@@ -1,8 +1,11 @@
 #include "posix/pool/threadPool.h"
 
+#include <sched.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <initializer_list>
+#include <thread>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -10,7 +13,6 @@
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/resourceChecker.h>
-#include <tavrik/system/systemFactory.h>
 
 #include "main/logger/defaultLogger.h"
 #include "posix/descriptor.h"
@@ -28,14 +30,23 @@ namespace Tavrik::System {
 class ThreadPoolPosix::TlsInfo : public ObjectImpl {
 public:
    explicit TlsInfo(ThreadPoolPosix* pool) : _pool(pool) {}
+   ~TlsInfo() override {
+      if (sCurrent == this) sCurrent = nullptr;
+   }
 
-   static PerThread<TlsInfo> const& OfThisThread() {
-      static PerThread<TlsInfo> const info;
-      return info;
+   // The calling thread's, or null.
+   static TlsInfo* Find() { return sCurrent; }
+   static void Set(TlsInfo* info) {
+      static PerThread<TlsInfo> const slot;
+      slot.Set(info);
+      sCurrent = info;
    }
 
    Ref<ThreadPoolPosix> const _pool;
    int _enlistCount = 1;
+
+private:
+   static inline constinit thread_local TlsInfo* sCurrent = nullptr;  // spares the search for it
 };
 
 static Ref<Service::Logger> MakeLogger() {
@@ -46,11 +57,18 @@ static Ref<Service::Logger> MakeLogger() {
    return logger;
 }
 
-ThreadPoolPosix::ThreadPoolPosix(Service::Config::View* config)
-   : _logger(MakeLogger()), _settings(*config, _logger.Get()), _poller(MakeRef<PollContainer>()) {
-   GetSystemFactory()->CreateSimpleMutex(_workLock);
-   GetSystemFactory()->CreateCondition(_shutdownCondition);
+// Those that the process may not use don't count.
+static int CountProcessors() {
+   cpu_set_t allowed;
+   if (sched_getaffinity(0, sizeof(allowed), &allowed) == 0) return CPU_COUNT(&allowed);
+   return std::max<int>(std::thread::hardware_concurrency(), 1);
 }
+
+ThreadPoolPosix::ThreadPoolPosix(Service::Config::View* config)
+   : _logger(MakeLogger()),
+     _settings(*config, _logger.Get()),
+     _poller(MakeRef<PollContainer>()),
+     _pace(CountProcessors()) {}
 
 ThreadPoolPosix::~ThreadPoolPosix() {
    if (_lastToLeave) pthread_detach(*_lastToLeave);  // nobody has waited long enough
@@ -115,33 +133,33 @@ void ThreadPoolPosix::RunOwnThread(void (ThreadPoolPosix::*body)()) {
 void ThreadPoolPosix::OwnThreadLeft() {
    if (--_ownThreads > 0) return;
    ReleaseTCPLog(_tcpLogger.Get());
-   _shutdownCondition->Broadcast();
+   _shutdownCondition.notify_all();
 }
 
 void ThreadPoolPosix::EnlistThisThread() {
-   if (TlsInfo* info = TlsInfo::OfThisThread().Find()) {
+   if (TlsInfo* info = TlsInfo::Find()) {
       TAVRIK_ASSERT_TEXT(this == info->_pool, "this == tlsInfo->_pool");
       info->_enlistCount++;
    } else {
-      TlsInfo::OfThisThread().Set(new TlsInfo(this));
+      TlsInfo::Set(new TlsInfo(this));
    }
 }
 
 void ThreadPoolPosix::DelistThisThread() {
-   TlsInfo* info = TlsInfo::OfThisThread().Find();
+   TlsInfo* info = TlsInfo::Find();
    TAVRIK_ASSERT_TEXT(info, "tlsInfo != __null");
    TAVRIK_ASSERT_TEXT(this == info->_pool, "this == tlsInfo->_pool");
-   if (--info->_enlistCount == 0) TlsInfo::OfThisThread().Set(nullptr);
+   if (--info->_enlistCount == 0) TlsInfo::Set(nullptr);
 }
 
 ThreadPoolPosix* ThreadPoolPosix::GetThreadPoolPosix() {
-   TlsInfo* info = TlsInfo::OfThisThread().Find();
+   TlsInfo* info = TlsInfo::Find();
    if (!info) throw WrongThreadException();
    return info->_pool.Get();
 }
 
 bool ThreadPoolPosix::IsThisThreadEnlisted() {
-   return TlsInfo::OfThisThread().Find() != nullptr;
+   return TlsInfo::Find() != nullptr;
 }
 
 ThreadPool* GetThreadPool() {
@@ -170,7 +188,7 @@ void ThreadPoolPosix::BeginShutdown() {
    {
       Guard guard(_workLock);
       _shuttingDown = true;
-      for (IdleWorker* worker : _idleWorkers) worker->wakeup->Signal();
+      for (WorkerThread* worker : _sleepers) worker->wakeup->notify_one();
    }
    _poller->Stop();
 }
@@ -200,7 +218,7 @@ bool ThreadPoolPosix::WaitShutdown(int64_t microseconds) {
       while (_numThreadsRunning > 0 || _ownThreads > 0) {
          int64_t const left = deadline - GetMonotonicTime();
          if (left <= 0) return false;
-         _shutdownCondition->TimedWait(_workLock.Get(), std::min(left, kLongestWait));
+         _workLock.TimedWait(_shutdownCondition, std::min(left, kLongestWait));
       }
       last.swap(_lastToLeave);
    }
@@ -229,7 +247,7 @@ void ThreadPoolPosix::PrintStatisticsReport() {
       Guard guard(_workLock);
       statistics = _statistics;
    }
-   int64_t const pushes = _workPushes;
+   int64_t const pushes = statistics.workPushes;
    TAVRIK_LOG(_logger, info, "Statistical report: ");
    for (auto const& [format, value] : std::initializer_list<std::pair<char const*, int64_t>>{
            {"Number of wakeups         : %1", statistics.wakeups},
@@ -238,8 +256,8 @@ void ThreadPoolPosix::PrintStatisticsReport() {
            {"Number of thread launches : %1", statistics.threadLaunches},
            {"Max threads active        : %1", statistics.maxThreadsActive},
            {"Max items in work queue   : %1", statistics.maxItemsInWorkQueue},
-           {"Number of work items      : %1", _workItems},
-           {"Average work push size    : %1", pushes > 0 ? _workItems / pushes : 0},
+           {"Number of work items      : %1", statistics.workItems},
+           {"Average work push size    : %1", pushes > 0 ? statistics.workItems / pushes : 0},
            {"Number of work refusals   : %1", statistics.workRefusals},
            {"Timed out threads         : %1", statistics.timedOutThreads},
            {"Max working threads       : %1", statistics.maxWorkingThreads}})

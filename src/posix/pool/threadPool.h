@@ -4,14 +4,17 @@
 
 #include <array>
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
+#include <memory>
 #include <optional>
-#include <span>
 #include <vector>
 
-#include <tavrik/system/mutex.h>
 #include <tavrik/system/threadPool.h>
 
+#include "posix/pool/briefLock.h"
+#include "posix/pool/ioTicket.h"
+#include "posix/pool/pace.h"
 #include "posix/pool/pollContainer.h"
 #include "posix/pool/threadPoolHelper.h"
 #include "posix/pool/threadPoolSettings.h"
@@ -19,8 +22,9 @@
 
 namespace Tavrik::System {
 
-// One poll thread does the I/O of all registrations and hands what has finished to the queue;
-// worker threads, more of them while all are busy, run the queue's items.
+// Worker threads, more of them while all are busy, run the queue's items. One that finds none does
+// the I/O of the registrations that are ready and queues what has finished; the poll thread does so
+// whenever no worker does.
 //
 // Registrations are for one time each: whoever wants more registers again. `handle` is set before
 // the completion can run. Buffers stay the caller's and must remain valid until then.
@@ -49,6 +53,9 @@ public:
                              Ref<ScheduledItem>& handle);
    void RegisterConnectHandle(int fd, SocketWatcher::Completion const& done,
                               Ref<ScheduledItem>& handle);
+
+   // Any of these. The ticket is set afterwards: the completion has to take its owner's lock.
+   void AddIoWorker(Ref<IoWorker> const& worker, IoTicket& ticket);
 
    // A timer that needs no room in the groups of I/O and tasks, only a worker. It must not block.
    void ScheduleTick(Functor<void> const& function, int64_t delayMicroseconds,
@@ -80,6 +87,7 @@ protected:
    virtual void StartThread(Functor<void> const& function);
 
 private:
+   friend class IoTicket;
    class TlsInfo;
    class TimerItem;
    class IoCancel;
@@ -96,12 +104,23 @@ private:
       ThreadPoolPosix* const _pool;
    };
 
-   // Where one worker waits.
-   struct IdleWorker {
-      Ref<Condition> wakeup;
-      bool claimed = false;
+   // Signalled without the lock, when its worker may have left already.
+   using Wakeup = std::shared_ptr<std::condition_variable>;
+
+   // What a thread in the worker loop keeps there.
+   struct WorkerThread {
       bool isLent = false;
+      Wakeup wakeup = std::make_shared<std::condition_variable>();
+      bool claimed = false;  // has been woken for an item
+      RefVector<Worker> collected = {};
+      // Of the last item.
+      std::optional<ThreadLabel> label = {};
+      int64_t period = 0;
+      int64_t duration = 0;
    };
+
+   // How a worker's last wait has ended.
+   enum class Waited { NotYet, Woken, NoEvents, TimedOut };
 
    struct Statistics {
       int64_t falseWakeups = 0;
@@ -110,6 +129,8 @@ private:
       int64_t threadLaunches = 0;
       int maxThreadsActive = 0;
       int maxItemsInWorkQueue = 0;
+      int64_t workItems = 0;   // have been collected,
+      int64_t workPushes = 0;  // in so many passes
       int64_t workRefusals = 0;
       int timedOutThreads = 0;
       int maxWorkingThreads = 0;
@@ -119,31 +140,37 @@ private:
    void RunOwnThread(void (ThreadPoolPosix::*body)());
 
    void AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem>& handle);
+   void Register(Ref<IoWorker> const& worker, int64_t number);
    void AddTimer(ThreadLabel label, Functor<void> const& function, int64_t delayMicroseconds,
                  Ref<ScheduledItem>& handle);
    bool DoCancel(int fd, int events, int64_t number);
    void RunPollThread();
+   bool Poll(RefVector<Worker>& collected, int milliseconds);
    void SweepUp();
 
    void Append(Ref<Worker> item);
-   void Append(std::span<Ref<Worker>> items);
    void RunWorkerThread();
-   void RunItems(IdleWorker self);
-   Ref<Worker> NextItem(IdleWorker& self, std::optional<ThreadLabel> finished);
+   void RunItems(WorkerThread self);
+   Ref<Worker> NextItem(WorkerThread& self);
    void RunItem(Worker& item);
 
    // With _workLock held.
-   Ref<Worker> TakeItem(bool& startAnother);
+   void QueueCollected(RefVector<Worker>& collected);
+   Ref<Worker> TakeItem(WorkerThread& self, bool& startAnother);
    bool CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAnother);
-   Ref<Condition> ClaimIdleWorker();
-   bool WaitIdle(IdleWorker& self);
+   bool NeedsAnotherWorker() const;
+   Wakeup ClaimIdleWorker();
+   void RecallCollectors();
+   bool MayCollect() const;
    bool MayLeave() const;
    void WorkerLeft();
    void OwnThreadLeft();
    // The same, but they let it go for a while.
    void StartOwnThread(void (ThreadPoolPosix::*body)());
-   Ref<Worker> WaitForItem(IdleWorker& self);
-   bool LookOutForItems();
+   Ref<Worker> WaitForItem(WorkerThread& self);
+   Waited Collect(WorkerThread& self);
+   Waited Sleep(WorkerThread& self);
+   Wakeup FindWorker();
    void StartupWorkerThread();
    bool TryStartupWorkerThread();
 
@@ -152,11 +179,9 @@ private:
    Ref<Service::Logger> _tcpLogger;  // is sTCPLog while the pool has threads of its own
    Ref<PollContainer> _poller;
 
-   std::atomic<int64_t> _workItems = 0;   // from the poll thread,
-   std::atomic<int64_t> _workPushes = 0;  // in so many passes
-
-   // Guards all that follows. The two atomic flags may be read without it.
-   Ref<Mutex> _workLock;
+   // Guards all that follows. The two atomic flags may be read without it. The container's lock
+   // may be taken under it.
+   alignas(64) BriefLock _workLock;
    std::atomic<bool> _shuttingDown = false;
    std::atomic<bool> _lentDismissed = false;
    WorkQueue _workQueue;
@@ -168,17 +193,20 @@ private:
    int _totalWorking = 0;
    std::array<int, kThreadLabelCount> _currentThreads = {};
    int64_t _startFailedAt = 0;
+   Pace _pace;
 
-   // Who fell idle last is woken first.
-   std::vector<IdleWorker*> _idleWorkers;
-   size_t _claimedWorkers = 0;               // on their way
-   std::atomic<bool> _itemsArrived = false;  // since somebody began to look out for them
+   // The idle workers. Who fell asleep last is woken first.
+   std::vector<WorkerThread*> _sleepers;
+   int _claimedWorkers = 0;  // on their way
+   int _collectors = 0;      // wait for events
+   bool _isRecalling = false;
+   std::condition_variable _recallDone;
 
    // The threads that the pool has started itself: workers and the poll thread. The last one that
    // has left still has to be joined.
    int _ownThreads = 0;
    std::optional<pthread_t> _lastToLeave;
-   Ref<Condition> _shutdownCondition;  // signalled when one of the two thread counts becomes 0
+   std::condition_variable _shutdownCondition;  // one of the two thread counts has become 0
 
    Statistics _statistics;
 };

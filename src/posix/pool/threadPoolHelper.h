@@ -68,8 +68,8 @@ class IoWorker : public Worker {
 public:
    // `events` is POLLIN or POLLOUT.
    IoWorker(int handle, int events) : Worker(ThreadLabel::Io), _handle(handle), _events(events) {}
-   // None of these blocks or throws. ProcessIo is for the poll thread, with the events that were
-   // reported, as those of poll().
+   // None of these blocks or throws. ProcessIo gets the events that were reported, as those of
+   // poll().
    virtual bool TryIo() { return false; }
    // Where TryIo can't: whether it is worth a try when the descriptor is new to the pool.
    virtual bool TryFirstIo() { return false; }
@@ -93,7 +93,7 @@ protected:
 private:
    static constexpr int kCanceled = -1;
 
-   // An exception takes its back trace, which is no work for the poll thread: it keeps numbers.
+   // An exception takes its back trace, which would hold up a whole pass: that keeps numbers.
    int _error = 0;
    int _unexplainedEvents = 0;
 };

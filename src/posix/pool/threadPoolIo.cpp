@@ -64,14 +64,34 @@ void ThreadPoolPosix::SchedulePollable(Functor<void> const& function, int fd,
 }
 
 void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem>& handle) {
-   TAVRIK_LOG(_tcpLogger, info, "AddIoWorker handle=%1 %2", worker->_handle, worker);
    int64_t const number = _poller->MakeNumber();
    Ref<ScheduledItem> other(new IoCancel(this, *worker, number));
    handle.Swap(other);  // now, because the completion may run before this function returns
    Finally restore([&] { handle.Swap(other); });
-   bool const done = _poller->AddIoWorker(worker, number);
+   Register(worker, number);
    restore.Dismiss();
-   if (done) Append(worker);
+}
+
+void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, IoTicket& ticket) {
+   int64_t const number = _poller->MakeNumber();
+   Register(worker, number);
+   ticket._pool.Reset(this);
+   ticket._fd = worker->_handle;
+   ticket._events = worker->_events;
+   ticket._number = number;
+}
+
+void ThreadPoolPosix::Register(Ref<IoWorker> const& worker, int64_t number) {
+   TAVRIK_LOG(_tcpLogger, info, "AddIoWorker handle=%1 %2", worker->_handle, worker);
+   if (_poller->AddIoWorker(worker, number)) Append(worker);
+}
+
+IoTicket::IoTicket() = default;
+IoTicket::~IoTicket() = default;
+
+void IoTicket::Cancel() {
+   Ref<ThreadPoolPosix> const pool = std::move(_pool);
+   if (_number) pool->DoCancel(_fd, _events, std::exchange(_number, 0));
 }
 
 // The completion of what has been cancelled still runs, unless the pool is shutting down. Then too
@@ -85,7 +105,7 @@ bool ThreadPoolPosix::DoCancel(int fd, int events, int64_t number) {
    }
    Finally leave([this] {
       Guard guard(_workLock);
-      if (--_numCancelling == 0) _shutdownCondition->Broadcast();
+      if (--_numCancelling == 0) _shutdownCondition.notify_all();
    });
    if (Ref<IoWorker> cancelled = _poller->RemoveIoWorker(fd, events, number)) {
       cancelled->ProcessCancellation();
@@ -117,25 +137,49 @@ void ThreadPoolPosix::AddTimer(ThreadLabel label, Functor<void> const& function,
    _poller->AddTimer(worker, number);
 }
 
+// It has been waiting for longer than the workers that collect, so it gets the events that none of
+// them is there for. At a brisk pace one will be in a moment: then it only comes by once a tick.
 void ThreadPoolPosix::RunPollThread() {
    Enlistment enlistment(this);
-   RefVector<Worker> finished;
-   for (bool polling = true; polling;) {
-      bool failed = false;
-      try {
-         polling = _poller->DoPoll(finished);
-      } catch (...) {
-         Service::LogUnhandledException(_logger, "Poller");
-         failed = true;
+   RefVector<Worker> collected;
+   for (bool isBrisk = false; !_shuttingDown;) {
+      if (isBrisk) GetThisThread()->Sleep(Pace::kTick);
+      if (!Poll(collected, isBrisk ? 0 : -1))
+         GetThisThread()->Sleep(100000);  // it may well fail again at once
+      Wakeup wakeup;
+      {
+         Guard guard(_workLock);
+         if (_isRecalling) _workLock.Wait(_recallDone);  // no pass would wait meanwhile
+         QueueCollected(collected);
+         _pace.Measure(GetMonotonicTime());
+         isBrisk = _pace.IsBrisk();
+         wakeup = FindWorker();
       }
-      _workItems += finished.size();
-      _workPushes++;
-      if (!finished.empty()) Append(finished);
-      finished.clear();
-      if (failed) GetThisThread()->Sleep(100000);  // it may well fail again at once
+      if (wakeup) wakeup->notify_one();
    }
+   _poller->Stop();  // whoever has asked for the shutdown may not have come so far
    _poller->Close();
    SweepUp();
+}
+
+// False when it has failed, which has been logged.
+bool ThreadPoolPosix::Poll(RefVector<Worker>& collected, int milliseconds) {
+   try {
+      _poller->DoPoll(collected, milliseconds);
+      return true;
+   } catch (...) {
+      Service::LogUnhandledException(_logger, "Poller");
+      return false;
+   }
+}
+
+// Timers are taken here, under the queue's lock: else two threads could mix up their order.
+void ThreadPoolPosix::QueueCollected(RefVector<Worker>& collected) {
+   _poller->TakeDueTimers(collected);
+   _statistics.workItems += collected.size();
+   _statistics.workPushes++;
+   for (Ref<Worker>& item : collected) _workQueue.Push(std::move(item));
+   collected.clear();
 }
 
 // The poll thread stays until the last worker has gone. Items that nobody has run hold streams, and
@@ -143,7 +187,7 @@ void ThreadPoolPosix::RunPollThread() {
 void ThreadPoolPosix::SweepUp() {
    WorkQueue abandoned;
    Guard guard(_workLock);
-   while (_numThreadsRunning > 0 || _numCancelling > 0) _shutdownCondition->Wait(_workLock.Get());
+   while (_numThreadsRunning > 0 || _numCancelling > 0) _workLock.Wait(_shutdownCondition);
    _queueClosed = true;
    std::swap(_workQueue, abandoned);
 }

@@ -90,6 +90,58 @@ TEST(SoakThreadPool, EveryItemRunsOnceAndSoon) {
    EXPECT_LT(longest, 1000000);
 }
 
+// A pool at full speed wakes nobody for one more item, and the poll thread stands by. Workers that
+// block then must not keep the next event or timer waiting, nor one another.
+TEST(SoakThreadPool, WorkersThatBlockAtFullSpeedHoldUpNobody) {
+   constexpr int kBlocked = 22, kPairs = 16;
+   int64_t longest = 0;
+   for (int round = 0; round < 20; round++) {
+      std::vector<SocketPair> pairs(kPairs + 1);
+      std::atomic<int> toBlock = 0, blocked = 0;
+      Gate gate;
+      std::function<void(int)> bounce;
+      std::atomic<int> started = 0;
+      ScopedPool pool(Settings{{"NumKeepAlive", "25"}}, [&] { return ++started > 0; });
+      bounce = [&](int fd) {
+         Ref<ScheduledItem> handle;
+         auto answer = [&, fd] {
+            char byte;
+            if (read(fd, &byte, 1) != 1 || write(fd, &byte, 1) != 1) ADD_FAILURE();
+            bounce(fd);
+            if (toBlock-- <= 0) return;
+            blocked++;
+            gate.Pass();
+         };
+         try {
+            pool->SchedulePollable(answer, fd, handle);
+         } catch (InvalidStateException const&) {  // the round is over
+         }
+      };
+      for (int i = 0; i < kPairs; i++) {
+         for (int fd : pairs[i].ends) bounce(fd);
+         EXPECT_EQ(write(pairs[i].ends[0], "x", 1), 1);
+      }
+      // Starting threads is not what is measured.
+      do std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      while (started <= 25);
+
+      int64_t const start = GetMonotonicTime();
+      toBlock = kBlocked;
+      while (blocked < kBlocked) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      std::latch served(2);
+      Ref<ScheduledItem> handle;
+      pool->SchedulePollable([&] { served.count_down(); }, pairs.back().ends[0], handle);
+      pool->ScheduleTimer([&] { served.count_down(); }, 0, handle);
+      EXPECT_EQ(write(pairs.back().ends[1], "x", 1), 1);
+      served.wait();
+      longest = std::max(longest, GetMonotonicTime() - start);
+      gate.Open();
+      pool.End();
+   }
+   std::cout << "longest: " << longest / 1000 << " ms\n";
+   EXPECT_LT(longest, 1000000);
+}
+
 // Under emulation a thread outlasts its end a little.
 TEST(SoakNativeThreadPool, TwoHundredPoolsLeaveNothing) {
    std::thread([] {}).join();  // a sanitizer adds one of its own to the first

@@ -7,15 +7,19 @@
 #include <tavrik/perfCounter/accumulatorMap.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
-#include <tavrik/system/systemFactory.h>
 
 #include "main/logger/unhandledException.h"
 #include "posix/pool/threadPool.h"
 #include "posix/user/impersonatorPosix.h"
 
-// The worker threads. Each asks for the next item when it has done with the last one, and waits
-// when there is none. Looking through the queue and beginning to wait are one step under _workLock,
-// so that no item slips in between.
+// The worker threads. One without an item either collects, which is to wait for events and queue
+// what they have finished, or sleeps until it is woken.
+//
+// The rule: while the queue has an item that may run, somebody is bound to look at it. So a worker
+// waits only when it has found nothing, without having let go of _workLock since; and whoever adds
+// an item, takes one or leaves calls ClaimIdleWorker before he lets go. That wakes somebody, unless
+// one is on his way already, or the pace is brisk: then the item is left to the workers that are
+// about to come back. Should they not, the poll thread's next tick sees to it.
 namespace Tavrik::System {
 
 static constinit thread_local ThreadPoolSettings::LabelInfo const* sGroup = nullptr;
@@ -33,101 +37,139 @@ void ThreadPoolPosix::ScheduleIOCompletion(Exception* error, int value,
    Append(new IOCompletion(std::unique_ptr<Exception>(error), value, function));
 }
 
+// An item that nobody is left to run goes after the lock.
 void ThreadPoolPosix::Append(Ref<Worker> item) {
-   Append({&item, 1});
-}
-
-// Takes the items out of the caller's hands, unless nobody is left to run them.
-void ThreadPoolPosix::Append(std::span<Ref<Worker>> items) {
-   Ref<Condition> idleWorker;
+   Wakeup wakeup;
    {
       Guard guard(_workLock);
       if (_queueClosed) return;
-      for (Ref<Worker>& item : items) _workQueue.Push(std::move(item));
-      _itemsArrived.store(true, std::memory_order_relaxed);
-      // A worker that takes an item while no other is idle sees to another one. All are busy only
-      // when there are enough, or when none could be started then.
-      if (_totalWorking == _numThreadsRunning) TryStartupWorkerThread();
-      idleWorker = ClaimIdleWorker();
+      _workQueue.Push(std::move(item));
+      wakeup = FindWorker();
    }
-   if (idleWorker) idleWorker->Signal();
+   if (wakeup) wakeup->notify_one();
+}
+
+// A worker that takes an item while no other is idle sees to another one. All are busy only when
+// there are enough, or when none could be started then.
+ThreadPoolPosix::Wakeup ThreadPoolPosix::FindWorker() {
+   if (_totalWorking == _numThreadsRunning && _workQueue.GetSize() > 0) TryStartupWorkerThread();
+   return ClaimIdleWorker();
 }
 
 bool ThreadPoolPosix::ThreadRun() {
+   WorkerThread self = {.isLent = true};
    {
       Guard guard(_workLock);
       _numThreadsRunning++;
    }
-   RunItems({.isLent = true});
+   RunItems(std::move(self));
    return !_shuttingDown && !_lentDismissed;
 }
 
 void ThreadPoolPosix::DismissLentThreads() {
    Guard guard(_workLock);
    _lentDismissed = true;
-   for (IdleWorker* worker : _idleWorkers) worker->wakeup->Signal();
+   for (WorkerThread* worker : _sleepers) worker->wakeup->notify_one();
+   RecallCollectors();
 }
 
 void ThreadPoolPosix::RunWorkerThread() {
    RunItems({});
 }
 
-void ThreadPoolPosix::RunItems(IdleWorker self) {
+void ThreadPoolPosix::RunItems(WorkerThread self) {
    Enlistment enlistment(this);
    Finally leave([] { sGroup = nullptr; });
-   GetSystemFactory()->CreateCondition(self.wakeup);
-   std::optional<ThreadLabel> finished;
-   while (Ref<Worker> item = NextItem(self, finished)) {
+   while (Ref<Worker> item = NextItem(self)) {
       sGroup = &_settings[item->_label];
+      int64_t const begin = GetMonotonicTime();
       RunItem(*item);
+      self.duration = GetMonotonicTime() - begin;
       if (ImpersonatorPosix::IsImpersonating())
          ImpersonatorPosix::LeaveForgottenUser(_logger, "Worker: An item");
-      finished = item->_label;
    }
 }
 
 // Books the end of the last item and waits for the next one. None: this worker has to leave.
-Ref<Worker> ThreadPoolPosix::NextItem(IdleWorker& self, std::optional<ThreadLabel> finished) {
+Ref<Worker> ThreadPoolPosix::NextItem(WorkerThread& self) {
    Ref<Worker> item;
-   Ref<Condition> idleWorker;
+   Wakeup wakeup;
    {
       Guard guard(_workLock);
-      if (finished) {
-         _currentThreads[int(*finished)]--;
+      if (self.label) {
+         _currentThreads[int(*self.label)]--;
          _totalWorking--;
+         _pace.End(self.period, self.duration);
       }
       item = WaitForItem(self);
-      idleWorker = ClaimIdleWorker();
+      wakeup = ClaimIdleWorker();
    }
-   if (idleWorker) idleWorker->Signal();
+   if (wakeup) wakeup->notify_one();
    return item;
 }
 
-Ref<Worker> ThreadPoolPosix::WaitForItem(IdleWorker& self) {
-   bool lookedOut = false, waited = false, signalled = false;
+Ref<Worker> ThreadPoolPosix::WaitForItem(WorkerThread& self) {
+   Waited waited = Waited::NotYet;
    while (!_shuttingDown && !(self.isLent && _lentDismissed)) {
       bool startAnother = false;
-      Ref<Worker> item = TakeItem(startAnother);
-      bool const lockWasFree = startAnother && TryStartupWorkerThread();
+      Ref<Worker> item = TakeItem(self, startAnother);
+      if (startAnother && TryStartupWorkerThread() && !item) continue;  // the lock was free
       if (item) return item;
-      if (lockWasFree) continue;
-      if (!lookedOut && LookOutForItems()) {
-         lookedOut = true;
-         continue;
-      }
 
-      if (waited || _workQueue.GetSize() > 0) _statistics.falseWakeups++;
-      if (waited && !signalled && MayLeave()) {
+      if (waited != Waited::NotYet || _workQueue.GetSize() > 0) _statistics.falseWakeups++;
+      if (waited == Waited::TimedOut && MayLeave()) {
          _statistics.timedOutThreads++;
          break;
       }
-      signalled = WaitIdle(self);
-      waited = true;
+      bool const isQuiet = waited == Waited::NoEvents || waited == Waited::TimedOut;
+      waited = !isQuiet && MayCollect() ? Collect(self) : Sleep(self);
+      _statistics.wakeups++;
    }
    _statistics.threadKills++;
    WorkerLeft();
    if (_totalWorking == _numThreadsRunning) TryStartupWorkerThread();  // for one that was lent
    return {};
+}
+
+// One for each processor, less those that quick workers keep busy.
+bool ThreadPoolPosix::MayCollect() const {
+   int const moving = _pace.GetMoving();
+   int const quick = _pace.KeepsUp(moving) ? moving : 0;
+   return !_isRecalling && _collectors + quick < _pace.GetProcessors();
+}
+
+// Who runs the completion himself has nobody to wake. When it has become quiet, that is left to the
+// poll thread again.
+ThreadPoolPosix::Waited ThreadPoolPosix::Collect(WorkerThread& self) {
+   constexpr int kPatience = 20;  // milliseconds
+   _collectors++;
+   {
+      Unguard unguard(_workLock);
+      Poll(self.collected, kPatience);
+   }
+   if (--_collectors == 0 && std::exchange(_isRecalling, false)) {
+      _poller->Resume();
+      _recallDone.notify_one();
+   }
+   Waited const waited = self.collected.empty() ? Waited::NoEvents : Waited::Woken;
+   QueueCollected(self.collected);
+   return waited;
+}
+
+// They can't be woken one by one. Those that find no item sleep afterwards, and then they can.
+void ThreadPoolPosix::RecallCollectors() {
+   if (_collectors > 0 && !std::exchange(_isRecalling, true)) _poller->Interrupt();
+}
+
+ThreadPoolPosix::Waited ThreadPoolPosix::Sleep(WorkerThread& self) {
+   int64_t const patience = std::max(_settings.threadCheckTimeSecs, 1) * int64_t{1000000};
+   _sleepers.push_back(&self);
+   bool const signalled = _workLock.TimedWait(*self.wakeup, patience);
+   if (std::exchange(self.claimed, false))
+      _claimedWorkers--;
+   else
+      std::erase(_sleepers, &self);
+   return signalled ? Waited::Woken : Waited::TimedOut;
 }
 
 // Somebody has to stay idle: what is scheduled next may be what all the others wait for.
@@ -137,10 +179,10 @@ bool ThreadPoolPosix::MayLeave() const {
 }
 
 void ThreadPoolPosix::WorkerLeft() {
-   if (--_numThreadsRunning == 0) _shutdownCondition->Broadcast();
+   if (--_numThreadsRunning == 0) _shutdownCondition.notify_all();
 }
 
-Ref<Worker> ThreadPoolPosix::TakeItem(bool& startAnother) {
+Ref<Worker> ThreadPoolPosix::TakeItem(WorkerThread& self, bool& startAnother) {
    _statistics.maxItemsInWorkQueue =
       std::max<int>(_statistics.maxItemsInWorkQueue, _workQueue.GetSize());
    for (ThreadLabel label : _workQueue.GetOrder()) {
@@ -148,6 +190,8 @@ Ref<Worker> ThreadPoolPosix::TakeItem(bool& startAnother) {
       _currentThreads[int(label)]++;
       _totalWorking++;
       _statistics.maxWorkingThreads = std::max(_statistics.maxWorkingThreads, _totalWorking);
+      self.label = label;
+      self.period = _pace.Begin();
       return _workQueue.Pop(label);
    }
    return {};
@@ -168,52 +212,31 @@ bool ThreadPoolPosix::CheckIfItemCanBeProcessed(ThreadLabel label, bool& startAn
    return true;
 }
 
-// While the poll thread is busy, one worker that has nothing to do stays awake a little, as one
-// that is on its way. False when there is no point in it; else the lock was free meanwhile.
-bool ThreadPoolPosix::LookOutForItems() {
-   constexpr int64_t kSleepless = 50;  // microseconds
-   if (_claimedWorkers > 0 || !_poller->IsBusy() || _workQueue.GetSize() > 0) return false;
-   _claimedWorkers++;
-   _itemsArrived = false;
-   {
-      Unguard unguard(_workLock);
-      int64_t const begin = GetMonotonicTime();
-      while (!_itemsArrived.load(std::memory_order_relaxed) &&
-             GetMonotonicTime() - begin < kSleepless)
-         __builtin_ia32_pause();
-   }
-   _claimedWorkers--;
-   return true;
+// One worker has done a few small items before another one is awake, so the next is woken only when
+// more of them wait, or when the first leaves work behind.
+bool ThreadPoolPosix::NeedsAnotherWorker() const {
+   constexpr int kItemsPerWorker = 4;
+   int const waiting = _workQueue.GetSize();
+   if (waiting == 0 || _claimedWorkers * kItemsPerWorker > waiting) return false;
+   if (int const coming = _pace.GetMoving() + _claimedWorkers; coming > 0 && _pace.KeepsUp(coming))
+      if (coming >= _pace.GetProcessors() || coming * kItemsPerWorker > waiting) return false;
+   return std::ranges::any_of(_workQueue.GetOrder(), [this](ThreadLabel label) {
+      return _workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax;
+   });
 }
 
-// What to signal, if anybody has to be woken. One worker has done a few small items before another
-// one is awake, so the next is woken only when more of them wait, or when the first leaves work
-// behind. So no more workers wake up than there is work for.
-Ref<Condition> ThreadPoolPosix::ClaimIdleWorker() {
-   constexpr size_t kItemsPerWorker = 4;
-   if (_idleWorkers.empty() || _claimedWorkers * kItemsPerWorker > _workQueue.GetSize()) return {};
-   auto mayRun = [this](ThreadLabel label) {
-      return _workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax;
-   };
-   if (std::ranges::none_of(_workQueue.GetOrder(), mayRun)) return {};
-   IdleWorker& worker = *_idleWorkers.back();
-   _idleWorkers.pop_back();
+// What to signal, if anybody has to be woken.
+ThreadPoolPosix::Wakeup ThreadPoolPosix::ClaimIdleWorker() {
+   if (!NeedsAnotherWorker()) return {};
+   if (_sleepers.empty()) {
+      RecallCollectors();
+      return {};
+   }
+   WorkerThread& worker = *_sleepers.back();
+   _sleepers.pop_back();
    worker.claimed = true;
    _claimedWorkers++;
    return worker.wakeup;
-}
-
-// False when the time ran out.
-bool ThreadPoolPosix::WaitIdle(IdleWorker& self) {
-   int64_t const patience = std::max(_settings.threadCheckTimeSecs, 1) * int64_t{1000000};
-   _idleWorkers.push_back(&self);
-   bool const signalled = self.wakeup->TimedWait(_workLock.Get(), patience);
-   _statistics.wakeups++;
-   if (std::exchange(self.claimed, false))
-      _claimedWorkers--;
-   else
-      std::erase(_idleWorkers, &self);
-   return signalled;
 }
 
 void ThreadPoolPosix::StartupWorkerThread() {

@@ -135,7 +135,7 @@ void GenericServerSocketPosix::Close() {
 void GenericServerSocketPosix::CloseNoLock() {
    Ref<ScheduledItem> accepting;
    accepting.Swap(_acceptItem);
-   // The poll thread has done with the descriptor when this returns.
+   // The pool has done with the descriptor when this returns.
    if (accepting) accepting->Cancel();
    CloseSocket();
    if (_state == STATE_NEW || _state == STATE_LISTENING) _state = STATE_CLOSED;

@@ -176,18 +176,19 @@ void GenericStreamPosix::AsyncRead(char* buffer, int length, ReadFunctor const& 
    auto const descriptor = CheckHandle();
    StartOperation(_asyncRead, done.IsNull());
    Finally giveUp([this] { EndOperation(_asyncRead); });
-   ThreadPoolPosix::GetThreadPoolPosix()->RegisterReadHandle(
-      descriptor->Get(),
-      [self = Ref<GenericStreamPosix>(this), done = ReadFunctor(done)](
-         int moved, void*, int, Exception* error) mutable { self->ReadCb(done, moved, error); },
-      buffer, length, _readItem);
+   auto completion = [self = Ref<GenericStreamPosix>(this), done = ReadFunctor(done)](
+                        int moved, void*, int, Exception* error) mutable {
+      self->ReadCb(done, moved, error);
+   };
+   ThreadPoolPosix* const pool = ThreadPoolPosix::GetThreadPoolPosix();
+   pool->AddIoWorker(new HandleReader(descriptor->Get(), std::move(completion), buffer, length),
+                     _readItem);
    giveUp.Dismiss();
 }
 
 void GenericStreamPosix::ReadCb(ReadFunctor& done, int moved, Exception* error) {
-   Ref<ScheduledItem> ended;
    Guard guard(*this);
-   ended.Swap(_readItem);
+   _readItem.Clear();
    _readFun.Swap(done);
    DoInvocation(true, moved, error);
 }
@@ -206,23 +207,22 @@ void GenericStreamPosix::AsyncWrite(char const* buffer, int length, WriteFunctor
 void GenericStreamPosix::RegisterWrite(WriteFunctor const& done, char const* buffer, int length) {
    auto const descriptor = HoldDescriptor();
    if (!descriptor) throw CanceledException();
-   ThreadPoolPosix::GetThreadPoolPosix()->RegisterWriteHandle(
-      descriptor->Get(),
-      [self = Ref<GenericStreamPosix>(this), done = WriteFunctor(done), buffer, length](
-         int moved, void*, int, Exception* error) mutable {
-         self->WriteCb(done, moved, buffer, length, error);
-      },
-      buffer, length, _writeItem);
+   auto completion = [self = Ref<GenericStreamPosix>(this), done = WriteFunctor(done), buffer,
+                      length](int moved, void*, int, Exception* error) mutable {
+      self->WriteCb(done, moved, buffer, length, error);
+   };
+   ThreadPoolPosix* const pool = ThreadPoolPosix::GetThreadPoolPosix();
+   pool->AddIoWorker(new HandleWriter(descriptor->Get(), std::move(completion), buffer, length),
+                     _writeItem);
 }
 
 // The operation is complete when everything has been written. The rest is registered again, so that
 // a slow peer holds nobody up.
 void GenericStreamPosix::WriteCb(WriteFunctor& done, int moved, char const* buffer, int length,
                                  Exception* error) {
-   Ref<ScheduledItem> ended;
    std::unique_ptr<Exception> failure;
    Guard guard(*this);
-   ended.Swap(_writeItem);
+   _writeItem.Clear();
    if (!error && moved < length) {
       try {
          return RegisterWrite(done, buffer + moved, length - moved);
@@ -241,12 +241,9 @@ void GenericStreamPosix::Close() {
 }
 
 void GenericStreamPosix::CloseNoLock() {
-   Ref<ScheduledItem> reading, writing;
-   reading.Swap(_readItem);
-   writing.Swap(_writeItem);
-   // The poll thread has done with the descriptor when these return.
-   if (reading) reading->Cancel();
-   if (writing) writing->Cancel();
+   // The pool has done with the descriptor when these return.
+   _readItem.Cancel();
+   _writeItem.Cancel();
    CloseSocket();
 }
 

@@ -7,6 +7,7 @@
 #include <tavrik/system/nativeMutex.h>
 #include <tavrik/system/scheduledItem.h>
 
+#include "posix/pool/ioTicket.h"
 #include "posix/socket/sharedDescriptor.h"
 #include "posix/socket/socketUtil.h"
 #include "system/stream/streamBase.h"
@@ -85,8 +86,8 @@ private:
    void RegisterWrite(WriteFunctor const& done, char const* buffer, int length);
    void WriteCb(WriteFunctor& done, int moved, char const* buffer, int length, Exception* error);
 
-   Ref<ScheduledItem> _readItem;
-   Ref<ScheduledItem> _writeItem;
+   IoTicket _readItem;
+   IoTicket _writeItem;
 };
 
 }

@@ -52,8 +52,8 @@ static int TicksOf(int64_t timeout) {
 }
 
 void StreamBase::StartCountdown(AsyncState& async) {
-   async.ticksLeft = TicksOf(async.timeout);
-   async.deadline = DeadlineAfter(async.timeout);
+   async.ticksLeft.store(TicksOf(async.timeout), std::memory_order_relaxed);
+   async.deadline.store(DeadlineAfter(async.timeout), std::memory_order_relaxed);
 }
 
 void StreamBase::CheckStart(AsyncState const& async) {
@@ -66,13 +66,13 @@ void StreamBase::StartOperation(AsyncState& async, bool noCallback) {
       async.waiting = false;
       Broadcast();
    }
-   async.state = AsyncState::PENDING;
    async.noCallback = noCallback;
    StartCountdown(async);
+   async.state.store(AsyncState::PENDING, std::memory_order_release);
 }
 
 bool StreamBase::EndOperation(AsyncState& async) {
-   async.state = AsyncState::NONE;
+   async.state.store(AsyncState::NONE, std::memory_order_release);
    return std::exchange(async.expired, false);
 }
 
@@ -91,7 +91,7 @@ void StreamBase::DoInvocation(bool isRead, int result, Exception* error) {
    async.exception = error;
    async.xferedBytes = result;
    async.completingState = &marker;
-   async.state = AsyncState::COMPLETING;
+   async.state.store(AsyncState::COMPLETING, std::memory_order_release);
    Broadcast();
 
    // The functor may have started the next operation, which may even have completed elsewhere.
@@ -197,6 +197,9 @@ bool StreamBase::HasCompletedInt(bool isRead) {
 }
 
 void StreamBase::SetTimeoutInt(AsyncState& async, int64_t microseconds) {
+   // The next operation starts its own countdown.
+   if (_registeredWithTicker && async.timeout == microseconds && async.state != AsyncState::PENDING)
+      return;
    {
       Guard guard(*this);
       async.timeout = microseconds;
@@ -204,7 +207,6 @@ void StreamBase::SetTimeoutInt(AsyncState& async, int64_t microseconds) {
       if (microseconds < 0 || _registeredWithTicker) return;
    }
    TimeoutTicker::GetTicker().RegisterStream(this);
-   Guard guard(*this);
    _registeredWithTicker = true;
 }
 

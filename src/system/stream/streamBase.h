@@ -92,7 +92,7 @@ protected:
       std::atomic<State> state = NONE;
       int xferedBytes = 0;
       CompletingState* completingState = nullptr;
-      int64_t timeout = -1;  // microseconds; negative: none
+      std::atomic<int64_t> timeout = -1;  // microseconds; negative: none
       // When the operation's time is over: as the ticker counts it, and exactly.
       std::atomic<int> ticksLeft = 0;
       std::atomic<int64_t> deadline = kNoDeadline;
@@ -132,7 +132,7 @@ private:
    bool HasCompletedInt(bool isRead);
    void SetTimeoutInt(AsyncState& async, int64_t microseconds);
 
-   bool _registeredWithTicker = false;
+   std::atomic<bool> _registeredWithTicker = false;
 };
 
 }
