@@ -6,13 +6,14 @@ namespace Tavrik::Qudb {
 
 namespace {
 
-// Whether the removal of an element above `path` is waiting to be told.
+// Whether the removal of an element above `path` is waiting to be told. Where the element is a
+// third database's and mounted here, that is an unset with the number 0.
 bool IsRemovalPendingAbove(PathMap<Change> pending, char const* path) {
    for (std::string_view above = Parent(path); !above.empty(); above = Parent(above)) {
       PathBuffer buffer;
-      Change const* const change =
-         IsElement(above) && Join(buffer, above) ? pending.Find(buffer) : nullptr;
-      if (change && change->action == QUDB_OP_UNSET) return true;
+      Change const* const change = Join(buffer, above) ? pending.Find(buffer) : nullptr;
+      if (change && change->action == QUDB_OP_UNSET && (IsElement(above) || change->seq == 0))
+         return true;
    }
    return false;
 }

@@ -67,6 +67,15 @@ TEST_F(Publishing, JudgesWritesAndStaysOpen) {
    EXPECT_EQ(publisher.Get("/a/x") + publisher.Get("/a/y") + publisher.Get("/a/text"), "56\n");
 }
 
+// A mounted element that goes is passed on as such an unset, which resets the numbers below it.
+TEST_F(Publishing, RepeatsAPeersWriteBehindAnUnsetWithTheNumberZero) {
+   Ask("SUBSCRIBE|;|/a/|;|;");
+   QudbUpdateInfo removal = {.action = QUDB_OP_UNSET, .path = "/a/"};
+   ASSERT_EQ(QudbDbCommitUpdatesLocally(publisher.db, &removal, 0), 0);
+   EXPECT_EQ(Ask("TUPLES|/a/|;|1|0|x/|1|5|;|;"), kOk);
+   EXPECT_EQ(peer.Receive(), "TUPLES|/a/|;|2|0||0||;|1|0|x/|1|5|;|;");
+}
+
 TEST_F(Publishing, LogsOnlyTheBeginningOfAHugeStaleCommit) {
    std::string rows = "1|0|x/|9|5|;|";
    for (int i = 0; i < 2000; ++i) rows += "0|2||1||;|";
