@@ -20,7 +20,7 @@ constexpr int kShutdownSeconds = 3 + 1;
 
 // These are made at the first use and then kept, in free lists or for each thread. Their number
 // follows that of the calls at one time, whereas a leak follows that of all calls.
-constexpr int kMostKept = 32;
+constexpr int kMostKept = 64;
 constexpr std::string_view kKeptClasses[] = {
    "::RequestHeader",     "::ResponseHeader",  "::CookieImpl",
    "::MutexImpl",  // of idle exchanges
