@@ -32,12 +32,14 @@ struct Status {
    uint32_t start;
 };
 
-std::string ProcPath(int32_t process, char const* file) {
+std::string ProcPath(int32_t process, std::string const& file) {
    return "/proc/" + std::to_string(process) + "/" + file;
 }
 
+// From its first thread's file: an emulator makes up the process's own, with another start.
 std::optional<Status> ReadStatus(int32_t process) {
-   auto const text = ReadProcFile(ProcPath(process, "stat").c_str(), 1024);
+   std::string const path = ProcPath(process, "task/" + std::to_string(process) + "/stat");
+   auto const text = ReadProcFile(path.c_str(), 1024);
    size_t const nameEnd = text ? text->rfind(')') : std::string::npos;
    if (nameEnd == std::string::npos) return std::nullopt;
    Status status;
