@@ -161,7 +161,7 @@ private:
    bool NeedsAnotherWorker() const;
    Wakeup ClaimIdleWorker();
    void RecallCollectors();
-   bool MayCollect() const;
+   bool MayCollect(WorkerThread const& self) const;
    bool MayLeave() const;
    void WorkerLeft();
    void OwnThreadLeft();

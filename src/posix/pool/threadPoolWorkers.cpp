@@ -122,7 +122,7 @@ Ref<Worker> ThreadPoolPosix::WaitForItem(WorkerThread& self) {
          break;
       }
       bool const isQuiet = waited == Waited::NoEvents || waited == Waited::TimedOut;
-      waited = !isQuiet && MayCollect() ? Collect(self) : Sleep(self);
+      waited = !isQuiet && MayCollect(self) ? Collect(self) : Sleep(self);
       _statistics.wakeups++;
    }
    _statistics.threadKills++;
@@ -131,8 +131,10 @@ Ref<Worker> ThreadPoolPosix::WaitForItem(WorkerThread& self) {
    return {};
 }
 
-// One for each processor, less those that quick workers keep busy.
-bool ThreadPoolPosix::MayCollect() const {
+// One for each processor, less those that quick workers keep busy. After a task, one who is in no
+// hurry sleeps: the next task can then wake him alone, while his processor still knows him.
+bool ThreadPoolPosix::MayCollect(WorkerThread const& self) const {
+   if (self.label != ThreadLabel::Io && !_pace.IsBrisk()) return false;
    int const moving = _pace.GetMoving();
    int const quick = _pace.KeepsUp(moving) ? moving : 0;
    return !_isRecalling && _collectors + quick < _pace.GetProcessors();
