@@ -63,19 +63,19 @@ SoapSessionMap* SoapSessionMap::GetInstance() {
 }
 
 void SoapSessionMap::GetSessionLimits(int& timeoutMinutes, int& maxCount) {
-   System::ReadGuard guard(*_lock);
+   System::Guard guard(_lock);
    timeoutMinutes = _timeoutMinutes;
    maxCount = _maxCount;
 }
 
 void SoapSessionMap::SetSessionLimits(int timeoutMinutes, int maxCount) {
-   System::WriteGuard guard(*_lock);
+   System::Guard guard(_lock);
    if (timeoutMinutes > 0) _timeoutMinutes = timeoutMinutes;
    _maxCount = maxCount;
 }
 
 bool SoapSessionMap::GetTavrikSessionId(std::string const& soapId, std::string& poolId) {
-   System::ReadGuard guard(*_lock);
+   System::Guard guard(_lock);
    auto const found = _bySoapId.find(soapId);
    if (found == _bySoapId.end()) return false;
    poolId = found->second->poolId;
@@ -104,7 +104,7 @@ std::string SoapSessionMap::CreateSoapSession(Ref<SessionImpl>& out) {
 bool SoapSessionMap::Admit(std::string const& soapId, SessionImpl& session, SessionPool& pool) {
    Leftovers leftovers{pool};
    Entries entry = {{soapId, session.GetId()}};
-   System::WriteGuard guard(*_lock);
+   System::Guard guard(_lock);
    while (_maxCount > 0 && std::cmp_greater_equal(_entries.size(), _maxCount))
       if (!ExpireUnauthenticatedSession(leftovers)) return false;
    _bySoapId.emplace(soapId, entry.begin());
@@ -130,7 +130,7 @@ bool SoapSessionMap::ExpireUnauthenticatedSession(Leftovers& leftovers) {
 }
 
 void SoapSessionMap::EraseSoapIdMapping(std::string const& soapId) {
-   System::WriteGuard guard(*_lock);
+   System::Guard guard(_lock);
    if (auto const found = _bySoapId.find(soapId); found != _bySoapId.end()) Erase(found->second);
 }
 

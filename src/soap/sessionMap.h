@@ -6,7 +6,7 @@
 #include <string>
 
 #include <tavrik/sessionMixin.h>
-#include <tavrik/system/rwLock.h>
+#include <tavrik/system/nativeMutex.h>
 
 namespace Tavrik::Soap {
 
@@ -52,7 +52,8 @@ private:
    bool ExpireUnauthenticatedSession(Leftovers& leftovers);
    void Erase(Entries::iterator entry);
 
-   Ref<System::RWLockableObjectImpl> const _lock = MakeRef<System::RWLockableObjectImpl>();
+   // No read-write lock: its every release would wake all who wait to make a session.
+   System::NativeMutex _lock;
    Entries _entries;  // the oldest first
    std::map<std::string, Entries::iterator> _bySoapId;
    int _timeoutMinutes = 30;
