@@ -1,5 +1,7 @@
 #include <tavrik/lib/hst.h>
 
+#include <span>
+
 #include <tavrik/lib/esa.h>
 
 #include "lib/qudb/containers/descriptor.h"
@@ -18,10 +20,25 @@ ESA ChildArray(HST* tree, HSTNode* node) {
    return {{tree->pool}, PoolOf(tree).At<ESAData>(node->children)};
 }
 
-// Null outside the array.
-ESAEntry* ChildEntry(HST* tree, HSTNode* node, int index) {
-   ESA children = ChildArray(tree, node);
-   return children.data ? ESA_Get(&children, index) : nullptr;
+// Every commit looks its paths up here, so reading goes without a descriptor.
+std::span<ESAEntry const> ChildEntries(Pool pool, HSTNode const* node) {
+   auto const data = pool.At<ESAData>(node->children);
+   if (!data) return {};
+   return {pool.At<ESAEntry>(data->entries), data->size};
+}
+
+// As strcmp. Keys are short: measuring the entry's first would double the cost.
+int Compare(Pool pool, ESAEntry const& entry, std::string_view key) {
+   auto const [wanted, found] =
+      std::mismatch(key.begin(), key.end(), pool.NonNullAt<char>(entry.key));
+   return uint8_t(*found) - (wanted == key.end() ? 0 : uint8_t(*wanted));
+}
+
+// What is asked for most is an only child or an array's "#", and comes first.
+size_t LowerBound(Pool pool, std::span<ESAEntry const> entries, std::string_view key) {
+   auto const less = [&](ESAEntry const& entry) { return Compare(pool, entry, key) < 0; };
+   if (entries.empty() || !less(entries.front())) return 0;
+   return std::partition_point(entries.begin() + 1, entries.end(), less) - entries.begin();
 }
 
 HSTNode* AllocNode(HST* tree, std::string_view key, PoolWord value) {
@@ -89,19 +106,15 @@ HSTNode* InsertChild(HST* tree, HSTNode* parent, std::string_view key, PoolWord 
 namespace Tavrik::Qudb {
 
 int FirstChildFrom(HST* tree, HSTNode* node, std::string_view key) {
-   ESAEntry* const first = ChildEntry(tree, node, 0);
-   auto const less = [&](ESAEntry const& entry) {
-      // Keys are short, and every commit comes here: measuring one first would double the cost.
-      char const* const text = PoolOf(tree).NonNullAt<char>(entry.key);
-      auto const [wanted, found] = std::mismatch(key.begin(), key.end(), text);
-      return wanted != key.end() && uint8_t(*found) < uint8_t(*wanted);
-   };
-   return std::partition_point(first, first + HST_GetNumChildren(tree, node), less) - first;
+   return LowerBound(PoolOf(tree), ChildEntries(PoolOf(tree), node), key);
 }
 
 HSTNode* FindChild(HST* tree, HSTNode* node, std::string_view key) {
-   HSTNode* const child = HST_GetChild(tree, node, FirstChildFrom(tree, node, key));
-   return child && HST_GetKey(tree, child) == key ? child : nullptr;
+   Pool const pool = PoolOf(tree);
+   auto const entries = ChildEntries(pool, node);
+   size_t const index = LowerBound(pool, entries, key);
+   bool const isThere = index < entries.size() && Compare(pool, entries[index], key) == 0;
+   return isThere ? pool.At<HSTNode>(entries[index].value) : nullptr;
 }
 
 HSTNode* AddChild(HST* tree, HSTNode* node, std::string_view key) {
@@ -251,12 +264,12 @@ HSTNode* HST_FindChild(HST* tree, HSTNode* node, char const* key) {
 }
 
 int HST_GetNumChildren(HST* tree, HSTNode* node) {
-   return node->children ? PoolOf(tree).NonNullAt<ESAData>(node->children)->size : 0;
+   return ChildEntries(PoolOf(tree), node).size();
 }
 
 HSTNode* HST_GetChild(HST* tree, HSTNode* node, int index) {
-   ESAEntry const* const entry = ChildEntry(tree, node, index);
-   return entry ? PoolOf(tree).At<HSTNode>(entry->value) : nullptr;
+   auto const entries = ChildEntries(PoolOf(tree), node);
+   return size_t(index) < entries.size() ? PoolOf(tree).At<HSTNode>(entries[index].value) : nullptr;
 }
 
 char const* HST_GetKey(HST* tree, HSTNode* node) {

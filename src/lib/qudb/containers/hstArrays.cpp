@@ -27,9 +27,8 @@ void AddToCounts(HST* tree, HSTNode* node, PoolWord change) {
    for (; node; node = HST_GetParent(tree, node)) node->subtreeCount += change;
 }
 
-// The first element of the array at or behind `index`, which follows it. Children sort as "#",
-// "##",
-// "##1_5", "#1f": the other array may lie in between.
+// The array's first element at or behind `index`, which is moved to it. The other array may lie in
+// between: children sort as "#", "##", "##1_5", "#1f".
 HSTNode* SeekElement(HST* tree, HSTNode* parent, std::string_view representative, int& index) {
    for (; HSTNode* child = HST_GetChild(tree, parent, index); ++index) {
       std::string_view const key = HST_GetKey(tree, child);
