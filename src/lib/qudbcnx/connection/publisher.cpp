@@ -24,6 +24,12 @@ bool IsPublished(QudbCbEntry const& registration) {
    return registration.clientData == kPublished && !registration.isRemoved;
 }
 
+// Only a mount point can be one, whose path at the owner is no element: there an unset leaves the
+// tuples. A peer can't be told of it, since for the peer it takes everything below along.
+bool IsUnsetElement(Tuple const* tuple, char const* path) {
+   return tuple && !tuple->isSet && IsElement(path);
+}
+
 class Publisher : public Connection {
 public:
    explicit Publisher(QudbDb* db) : Connection(db, QudbCnx::kPublisher) {}
@@ -149,24 +155,44 @@ private:
          reader.Fail(QUDB_E_BAD_PATH);
       UpdateList updates(PoolOf(Db()));
       int result = ReadTuples(reader, base, _tag, updates);
-      if (result >= 0) {
-         int const verdict = CommitForPeer(std::move(updates));
-         // The peer's next try must see the values that have overtaken this one.
-         if (verdict < 0) result = WriteWhatWaits();
-         if (result >= 0) result = Answer(verdict);
-      }
+      if (result >= 0) result = CommitAndAnswer(std::move(updates));
       if (result < 0)
          Warning("QudbCnxRecvTuples failed: (%d) %s\n", result, Qudb_GetErrorText(result));
       return result;
    }
 
-   int CommitForPeer(UpdateList updates) {
-      DbLock lock(Db());
-      if (!lock) return QUDB_E_BAD_STATE;
-      return Commit(Db(), lock, std::move(updates), {_ctx.get(), _record});
+   int CommitAndAnswer(UpdateList updates) {
+      bool needsEcho = false;
+      int verdict = QUDB_E_BAD_STATE;
+      if (DbLock lock(Db()); lock) {
+         needsEcho = AdaptToPlainOwner(updates.First());
+         if (needsEcho) Qudb_SetCtxParam(_ctx.get(), QUDB_CTXPARAM_IGNORE_OWN, false);
+         verdict = Commit(Db(), lock, std::move(updates), {_ctx.get(), _record});
+      }
+      if (needsEcho) Qudb_SetCtxParam(_ctx.get(), QUDB_CTXPARAM_IGNORE_OWN, true);
+
+      // The peer's next try must see the values that have overtaken this one.
+      int result = verdict < 0 ? WriteWhatWaits() : QUDB_S_OK;
+      if (result >= 0) result = QudbCnxSendStatus(_pipe, verdict);
+      if (result >= 0 && needsEcho) result = WriteWhatWaits();
+      return result < 0 ? result : QudbCnxStartSend();
    }
 
    // The rest is under the lock.
+
+   // Whether the updates name an element that is none at its owner. The peer's own copy of such a
+   // commit comes out wrong, and it counts from 1 where the owner goes on counting.
+   bool AdaptToPlainOwner(QudbUpdateInfo* updates) const {
+      bool isNamed = false;
+      for (QudbUpdateInfo* update = updates; update; update = update->next) {
+         ConnectionEntry const* const mount = MountsOf(Db()).Find(update->path);
+         if (!mount || mount->isElementAtOwner || !IsElement(update->path)) continue;
+         isNamed = true;
+         Tuple const* const tuple = TuplesOf(Db()).Find(update->path);
+         if (update->seq == 1 && IsUnsetElement(tuple, update->path)) update->seq = NextSeq(tuple);
+      }
+      return isNamed;
+   }
 
    // Leaves out what the peer may not see.
    void WriteIfVisible(RowWriter& writer, size_t baseLength, QudbUpdateInfo const& update,
@@ -186,10 +212,15 @@ private:
               .seq = tuple->seq};
    }
 
+   void WriteState(RowWriter& writer, size_t baseLength, Tuple* tuple) {
+      QudbUpdateInfo const state = StateOf(tuple);
+      if (!IsUnsetElement(tuple, state.path)) WriteIfVisible(writer, baseLength, state, tuple);
+   }
+
    int QudbCnxSendAllTuples(std::string const& path) {
       RowWriter writer(_pipe, "TUPLES", path.c_str());
       for (Tuple* tuple : TuplesOf(Db()).Within(path.c_str()))
-         WriteIfVisible(writer, path.size(), StateOf(tuple), tuple);
+         WriteState(writer, path.size(), tuple);
       return writer.EndSection();
    }
 
@@ -199,8 +230,9 @@ private:
       Pool const pool = PoolOf(Db());
       std::string_view const base = pool.Text(registration.path);
       RowWriter writer(_pipe, "TUPLES", base.data());
-      std::string_view removed;        // the outermost element that goes, around the current path
-      std::vector<Tuple*> unsetSince;  // a section removes elements after its other unsets
+      std::string_view removed;      // the outermost element that goes, around the current path
+      bool stays = false;            // its tuples do, here
+      std::vector<Tuple*> restored;  // what the peer loses with the elements, and gets in a sequel
       for (Change* change : registration.Changes(pool).All()) {
          BindUpdate(pool, *change);
          Tuple* const tuple = TuplesOf(Db()).Find(change->path);
@@ -213,9 +245,13 @@ private:
          if (change->action != QUDB_OP_UNSET) continue;
 
          if (!removed.empty() && StartsWith(change->path, removed)) {
-            if (tuple && !tuple->isSet) unsetSince.push_back(tuple);
+            // A section removes elements after its other unsets.
+            if (tuple && !tuple->isSet && !stays) restored.push_back(tuple);
          } else if (IsElement(change->path)) {
             removed = change->path;
+            stays = IsUnsetElement(tuple, change->path);
+            if (!stays) continue;
+            for (Tuple* each : TuplesOf(Db()).Within(change->path)) restored.push_back(each);
          } else if (!tuple && std::exchange(change->seq, 0) != 0) {
             // It went with an element of whose removal the peer doesn't hear. An unset with the
             // number 0 leaves no trace.
@@ -228,10 +264,10 @@ private:
                         nullptr);
       EraseChanges(pool, registration.Changes(pool));
       registration.isPending = false;
-      if (int const result = writer.EndSection(); result < 0 || unsetSince.empty()) return result;
+      if (int const result = writer.EndSection(); result < 0 || restored.empty()) return result;
 
       RowWriter sequel(_pipe, "TUPLES", base.data());
-      for (Tuple* tuple : unsetSince) WriteIfVisible(sequel, base.size(), StateOf(tuple), tuple);
+      for (Tuple* tuple : restored) WriteState(sequel, base.size(), tuple);
       return sequel.EndSection();
    }
 

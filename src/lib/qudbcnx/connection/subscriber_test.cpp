@@ -182,6 +182,39 @@ TEST_F(Mounting, CountsEveryIncrementAlsoThroughAMiddleDatabase) {
    EXPECT_TRUE(far.Sees("/n/x", "400"));
 }
 
+// The owner keeps the numbers of what is unset, while the far end sees an element go.
+TEST_F(Mounting, APlainPathMountedAtAnElementStaysWritableFromAfar) {
+   TestPeer far;
+   std::string const farConnection = far.ConnectTo(subscriber);
+   ASSERT_EQ(subscriber.Mount(connection, "/a/", "/car/#5/"), 0);
+   ASSERT_EQ(far.Mount(farConnection, "/car/", "/n/"), 0);
+   auto const catchesUp = [&] {
+      return Eventually([&] {
+         std::string const values = Contents(publisher, "/a/x/") + Contents(publisher, "/a/y/");
+         return Contents(far, "/n/#5/x/") + Contents(far, "/n/#5/y/") == values;
+      });
+   };
+   for (auto const& [remover, root] :
+        {std::pair(&far, "/n/#5"), {&far, "/n/#5"}, {&subscriber, "/car/#5"}, {&publisher, "/a"}}) {
+      SCOPED_TRACE(root);
+      far.Set({{"/n/#5", nullptr}, {"/n/#5/x", "1"}});
+      ASSERT_EQ(Qudb_Unset(remover->ctx, root), 0);
+      ASSERT_TRUE(catchesUp());
+   }
+
+   ASSERT_EQ(Qudb_Unmount(far.ctx, farConnection.c_str(), "/n/", true), 0);
+   ASSERT_EQ(far.Mount(farConnection, "/car/", "/n/"), 0);
+   far.Set({{"/n/#5/x", "2"}});
+
+   // What the remover doesn't know of stays at the owner.
+   Qudb_BeginTransaction(subscriber.ctx);
+   Qudb_Unset(subscriber.ctx, "/car/#5");
+   far.Set({{"/n/#5/y", "3"}});
+   ASSERT_EQ(Qudb_EndTransaction(subscriber.ctx, true), 0);
+   EXPECT_EQ(publisher.Get("/a/y"), "3");
+   EXPECT_TRUE(catchesUp());
+}
+
 TEST_F(Mounting, MountsAndUnmountsSideBySideWhileThePublisherCommits) {
    std::jthread const changes([&](std::stop_token stop) {
       auto const ctx = publisher.NewContext();
