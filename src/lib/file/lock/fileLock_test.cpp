@@ -233,6 +233,36 @@ TEST_F(FileLockTest, ReadersNeedNoLockWhereNobodyWrites) {
              0);
 }
 
+// The holder is this process, which is root's.
+TEST_F(FileLockTest, NobodyTakesTheLockOfAnotherUser) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   chmod(directory.Path().c_str(), 0777);
+   std::string const warning =
+      "FILEIO: Failed to kill(0) process " + std::to_string(getpid()) + " (";
+   struct Case {
+      char const* name;
+      bool heldAs;
+      uid_t savedUser;
+      int result;
+   };
+   for (Case const& each : {Case{"may become root", kWriter, 0, 0},
+                            Case{"may not signal the writer", kWriter, 1000, -1},
+                            Case{"may not signal the reader", kReader, 1000, 0}}) {
+      SCOPED_TRACE(each.name);
+      ASSERT_EQ(FileLock_Lock(path.c_str(), each.heldAs), 1);
+      testing::internal::CaptureStderr();
+      int const result = int8_t(Result(Start([&] {
+         if (setresuid(1000, 1000, each.savedUser) != 0) return 2;
+         int const locked = FileLock_Lock(path.c_str(), kWriter);
+         return geteuid() == 1000 ? locked : 3;
+      })));
+      std::string const said = testing::internal::GetCapturedStderr();
+      EXPECT_EQ(result, each.result);
+      EXPECT_EQ(said.find(warning) != said.npos, each.result == -1) << said;
+      EXPECT_EQ(FileLock_Unlock(path.c_str(), each.heldAs), 1);
+   }
+}
+
 TEST_F(FileLockTest, CleaningTakesOnlyTheScratchFilesOfDeadProcesses) {
    std::string const dead = Record(DeadProcess());
    for (auto const& [name, record] :

@@ -12,6 +12,7 @@
 
 #include "lib/file/fileSystemType.h"
 #include "lib/file/lock/ownRecords.h"
+#include "lib/misc/rootRights.h"
 
 using Tavrik::System::Descriptor;
 using Tavrik::System::WriteAll;
@@ -90,25 +91,46 @@ bool CanLinkBeside(std::string const& name) {
    return type.SupportsHardLinks();
 }
 
-// Whether the holder that an existing lock file names still holds it.
-bool IsHeld(std::string const& name, Descriptor const& file, LockRecord const& own) {
+enum class Holder {
+   kHolding,
+   kGone,
+   kUnknown,  // errno says why
+};
+
+Holder Probe(LockRecord const& record, LockRecord const& own, std::string const& lockFile) {
+   if (record.host != own.host) return Holder::kHolding;
+   // Left by a predecessor, unless we know better.
+   if (record == own && !HasSharedProcessId())
+      return CountOwnRecords(lockFile) > 0 ? Holder::kHolding : Holder::kGone;
+   if (record.process <= 0) return Holder::kGone;
+   RootRights const rights;  // it may be another user's process
+   if (kill(record.process, 0) == 0) return Holder::kHolding;
+   return errno == ESRCH ? Holder::kGone : Holder::kUnknown;
+}
+
+// What has become of the holder that an existing lock file names.
+Holder FindHolder(std::string const& name, Descriptor const& file, LockRecord const& own) {
    errno = ENODATA;  // for an empty file
    auto const text = ReadLockFile(file);
    if (!text || text->empty()) {
       Warning("FILEIO: Failed to read line from lock file %s (%s).\n", name.c_str(),
               Err_ErrString());
-      return false;
+      return Holder::kGone;
    }
    auto const record = LockRecord::Parse(*text);
    if (!record) {
       Warning("FILEIO: Badly formatted lock file %s.\n", name.c_str());
-      return false;
+      return Holder::kGone;
    }
    if (record->process <= 0) {
       Warning("FILEIO: Bad process ID in lock file %s.\n", name.c_str());
-      return false;
+      return Holder::kGone;
    }
-   return IsHolding(*record, own, name);
+   Holder const holder = Probe(*record, own, name);
+   if (holder == Holder::kUnknown) {
+      Warning("FILEIO: Failed to kill(0) process %d (%s).\n", record->process, Err_ErrString());
+   }
+   return holder;
 }
 
 // Nothing when the way is free now.
@@ -121,7 +143,9 @@ std::optional<LockResult> MakeWay(std::string const& name, LockRecord const& own
       if (isGone) return std::nullopt;
       return kLockError;
    }
-   if (!TryLock(file) || IsHeld(name, file, own)) return kLockBusy;
+   if (!TryLock(file)) return kLockBusy;
+   Holder const holder = FindHolder(name, file, own);
+   if (holder != Holder::kGone) return holder == Holder::kHolding ? kLockBusy : kLockError;
    if (Stands(name, file) && !RemoveStaleLockFile(name)) return kLockError;
    return std::nullopt;
 }
@@ -156,10 +180,7 @@ bool RemoveStaleLockFile(std::string const& name) {
 }
 
 bool IsHolding(LockRecord const& record, LockRecord const& own, std::string const& lockFile) {
-   if (record.host != own.host) return true;
-   // Left by a predecessor, unless we know better.
-   if (record == own && !HasSharedProcessId()) return CountOwnRecords(lockFile) > 0;
-   return record.process > 0 && (kill(record.process, 0) == 0 || errno != ESRCH);
+   return Probe(record, own, lockFile) != Holder::kGone;
 }
 
 LockResult CreateLockFile(std::string const& prefix, std::string const& suffix,

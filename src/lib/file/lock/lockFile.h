@@ -31,7 +31,8 @@ std::optional<LockRecord> ReadLockRecord(std::string const& name);
 // False when it can't be removed.
 bool RemoveStaleLockFile(std::string const& name);
 
-// Whether a record in a lock file still counts. Those of other hosts always do.
+// Whether a record in a lock file still counts. Those of other hosts always do, and so do
+// those of processes that we may not signal.
 bool IsHolding(LockRecord const& record, LockRecord const& own, std::string const& lockFile);
 
 }

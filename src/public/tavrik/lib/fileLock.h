@@ -10,7 +10,8 @@ extern "C" {
 TAVRIK_API void FileLock_Init(Bool useAdvisoryLocks, int32_t processId, int32_t reserved);
 
 // 1 locked, 0 held by someone else, -1 an error. May wait for two seconds while others lock or
-// unlock the same file.
+// unlock the same file. It is an error, too, when the process in a single lock file (a writer, or
+// one that is locking or unlocking just now) can't be signalled, not even as root.
 TAVRIK_API int FileLock_Lock(char const* path, Bool readOnly);
 // 1 released. To be called with the arguments of the lock, wherever the path leads by now.
 TAVRIK_API int FileLock_Unlock(char const* path, Bool readOnly);
