@@ -7,6 +7,7 @@
 
 #include "lib/crypto/blocks.h"
 #include "lib/crypto/sha0.h"
+#include "lib/misc/secret.h"
 
 using namespace Tavrik::Lib;
 
@@ -72,7 +73,7 @@ void Finish(uint8_t* digest, Context* context, Compress* compress) {
       Write<order>(digest, word);
       digest += sizeof word;
    }
-   explicit_bzero(context, sizeof *context);
+   Tavrik::Lib::Wipe(context, sizeof *context);
 }
 
 Compress* SHA1Compression() {

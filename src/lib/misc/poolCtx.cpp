@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "lib/misc/fatal.h"
+#include "lib/misc/secret.h"
 
 using namespace Tavrik::Lib;
 
@@ -45,7 +46,7 @@ void PoolCtx_Release(void* object) {
 void PoolCtx_FreeAll(PoolCtx* pool) {
    while (auto* object = static_cast<Header*>(pool->freeList)) {
       pool->freeList = object->next;
-      explicit_bzero(object + 1, pool->objectSize);
+      Tavrik::Lib::Wipe(object + 1, pool->objectSize);
       free(object);
    }
 }
