@@ -16,13 +16,7 @@ public:
    explicit TestProxy(bool secure = false, System::Settings const& settings = {}, int sslPort = 443)
       : TestHost(settings, {}), _secure(secure) {
       Service::GetDefaultLogger()->SetLevel(Service::Logger::trivia);
-      Ref<System::TCPServerSocket> socket;
-      System::GetSystemFactory()->CreateTCPServerSocket(socket);
-      socket->BindAndListen("127.0.0.1", 0);
-      Ref<System::TCPBindingInfo> address;
-      socket->GetTCPBindingInfo(address);
-      port = address->GetPort();
-      CreateReverseHttpProxy(Service::GetDefaultLogger(), socket.Get(),
+      CreateReverseHttpProxy(Service::GetDefaultLogger(), System::ListenOnFreePort(port).Get(),
                              secure ? Ssl::TestServerContext().Get() : nullptr, sslPort, service);
       service->Start();
    }

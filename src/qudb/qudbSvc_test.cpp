@@ -14,8 +14,9 @@
 #include "lib/qudb/testDatabase.h"
 #include "main/lib/installedApp.h"
 #include "posix/pool/testPool.h"
+#include "posix/socket/testLoopback.h"
 #include "posix/socket/testStream.h"
-#include "qudb/testWait.h"
+#include "posix/thread/testWait.h"
 
 namespace Tavrik::Qudb {
 namespace {
@@ -69,13 +70,9 @@ struct Agent : TestDatabase {
    }
 
    int Listen() {
-      Ref<System::TCPServerSocket> socket;
-      System::GetSystemFactory()->CreateTCPServerSocket(socket);
-      socket->BindAndListen("127.0.0.1", 0);
-      Ref<System::TCPBindingInfo> address;
-      socket->GetTCPBindingInfo(address);
-      service->Listen(socket.Get());
-      return address->GetPort();
+      int port;
+      service->Listen(System::ListenOnFreePort(port).Get());
+      return port;
    }
    std::string Connect(int port) { return service->Connect(Dial(port).Get(), 0); }
    bool Knows(std::string const& connection) try {

@@ -6,7 +6,7 @@
 
 #include "posix/pool/testPool.h"
 #include "posix/socket/testStream.h"
-#include "qudb/testWait.h"
+#include "posix/thread/testWait.h"
 
 namespace Tavrik::Qudb {
 namespace {

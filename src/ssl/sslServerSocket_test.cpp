@@ -1,9 +1,6 @@
-#include <arpa/inet.h>
 #include <gmock/gmock.h>
 
-#include <tavrik/system/systemFactory.h>
-#include <tavrik/system/tcpSocket.h>
-
+#include "posix/socket/testLoopback.h"
 #include "ssl/testTlsHost.h"
 
 namespace Tavrik::Ssl {
@@ -14,20 +11,12 @@ using System::EndpointResult;
 
 struct Listener {
    Listener() {
-      Ref<System::TCPServerSocket> tcp;
-      System::GetSystemFactory()->CreateTCPServerSocket(tcp);
-      tcp->BindAndListen("127.0.0.1", 0);
-      Ref<System::TCPBindingInfo> address;
-      tcp->GetTCPBindingInfo(address);
-      port = address->GetPort();
-      TestServerContext()->CreateSSLServerSocket(tcp.Get(), socket);
+      TestServerContext()->CreateSSLServerSocket(System::ListenOnFreePort(port).Get(), socket);
    }
 
    Descriptor Connect() const {
-      Descriptor client(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-      sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(port)};
-      address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-      EXPECT_EQ(connect(client.Get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+      Descriptor client = System::NewTcpSocket();
+      EXPECT_TRUE(System::ConnectToLoopback(client.Get(), port));
       return client;
    }
    Descriptor ConnectAndShake() const {

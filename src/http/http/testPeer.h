@@ -1,6 +1,5 @@
 #pragma once
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -11,20 +10,22 @@
 #include <functional>
 #include <list>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "http/http/bodyFraming.h"
-#include "posix/descriptor.h"
+#include "posix/socket/testInput.h"
+#include "posix/socket/testLoopback.h"
 
 // For tests of those who talk to servers: a server that does what its script says.
 namespace Tavrik::Http {
 
 // One accepted connection. Nothing here fails a test when the other end has left.
-class PeerConnection {
+class PeerConnection : public System::TestInput {
 public:
-   PeerConnection(int socket, int number) : number(number), _socket(socket) {
+   PeerConnection(int socket, int number) : TestInput(socket), number(number), _socket(socket) {
       int const on = 1;
       setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
    }
@@ -46,44 +47,16 @@ public:
       std::string request = ReadHead();
       BodyFraming body(kRules);
       body.StartRequest(ScanRequestHead(request));
-      do request += Take(body.Skip(_ahead));
-      while (!body.HasEnded() && !body.HasFailed() && ReadMore());
+      while (!body.HasEnded() && !body.HasFailed() && !Peek().empty())
+         request += Read(body.Skip(Peek()));
       return request;
    }
-   std::string ReadHead() {
-      size_t end;
-      while ((end = _ahead.find("\r\n\r\n")) == _ahead.npos)
-         if (!ReadMore()) return Take(_ahead.size());
-      return Take(end + 4);
-   }
-   // Empty at the end of the stream.
-   std::string ReadSome() {
-      if (_ahead.empty()) ReadMore();
-      return Take(_ahead.size());
-   }
-   std::string ReadToEnd() {
-      while (ReadMore()) continue;
-      return Take(_ahead.size());
-   }
+   std::string ReadHead() { return ReadThrough("\r\n\r\n"); }
 
    int const number;  // the server's first is 0
 
 private:
-   std::string Take(size_t size) {
-      std::string taken = _ahead.substr(0, size);
-      _ahead.erase(0, size);
-      return taken;
-   }
-
-   bool ReadMore() {
-      char piece[16384];
-      ssize_t const count = recv(_socket, piece, sizeof(piece), 0);
-      if (count > 0) _ahead.append(piece, count);
-      return count > 0;
-   }
-
    int const _socket;
-   std::string _ahead;
 };
 
 // Runs the script for each connection, on a thread of its own, and closes the connection when the
@@ -94,20 +67,19 @@ public:
 
    // On a free port of 127.0.0.1.
    explicit ScriptedServer(Script const& script) : _script(script) {
-      sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-      Listen(address);
-      port = ntohs(address.sin_port);
+      Listen(System::BindToFreePort(port));
    }
    // On a socket file, which is removed in the end.
    ScriptedServer(std::string const& path, Script const& script) : _script(script), _path(path) {
       sockaddr_un address = {.sun_family = AF_UNIX};
       path.copy(address.sun_path, sizeof(address.sun_path) - 1);
-      Listen(address);
+      System::Descriptor bound(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+      EXPECT_EQ(bind(bound.Get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+      Listen(std::move(bound));
    }
 
    ~ScriptedServer() {
-      shutdown(_listener.Get(), SHUT_RDWR);
-      _acceptor.join();
+      _acceptor.reset();
       {
          std::lock_guard lock(_lock);
          for (Served& served : _served) shutdown(served.socket.Get(), SHUT_RDWR);
@@ -134,27 +106,18 @@ private:
       std::thread thread;
    };
 
-   template <class Address>
-   void Listen(Address& typed) {
-      auto* const address = reinterpret_cast<sockaddr*>(&typed);
-      socklen_t size = sizeof(typed);
-      _listener.Reset(socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
-      EXPECT_EQ(bind(_listener.Get(), address, size), 0);
-      EXPECT_EQ(listen(_listener.Get(), SOMAXCONN), 0);
-      getsockname(_listener.Get(), address, &size);
-      _acceptor = std::thread([this] {
-         for (int socket; (socket = accept4(_listener.Get(), nullptr, nullptr, SOCK_CLOEXEC)) >= 0;)
-            Serve(socket);
-      });
+   void Listen(System::Descriptor bound) {
+      _acceptor.emplace(std::move(bound), std::bind_front(&ScriptedServer::Serve, this));
    }
 
-   void Serve(int socket) {
+   void Serve(System::Descriptor client) {
+      int const socket = client.Get();
       std::lock_guard lock(_lock);
       _served.remove_if([](Served& served) {
          if (!served.socket.IsOpen()) served.thread.join();
          return !served.socket.IsOpen();
       });
-      Served& served = _served.emplace_back(Served{System::Descriptor(socket)});
+      Served& served = _served.emplace_back(Served{std::move(client)});
       served.thread = std::thread([this, &served, socket, number = _accepted++] {
          PeerConnection connection(socket, number);
          _script(connection);
@@ -167,8 +130,7 @@ private:
 
    Script const _script;
    std::string const _path;
-   System::Descriptor _listener;
-   std::thread _acceptor;
+   std::optional<System::TestAcceptor> _acceptor;
 
    std::mutex _lock;
    std::condition_variable _changed;

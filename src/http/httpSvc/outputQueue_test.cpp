@@ -8,6 +8,7 @@
 
 #include "http/httpSvc/testHttps.h"
 #include "posix/socket/testStream.h"
+#include "posix/thread/testWait.h"
 
 // Answers that are larger than what sockets hold, and clients that take their time.
 namespace Tavrik::Http {
@@ -37,8 +38,7 @@ std::vector<TestClient> Send(TestService const& service, int count, std::string 
 }
 
 bool Reaches(std::atomic<int> const& count, int wanted) {
-   for (int i = 0; i < 3000 && count < wanted; i++) std::this_thread::sleep_for(10ms);
-   return count >= wanted;
+   return Eventually([&] { return count >= wanted; });
 }
 
 Settings const kNoTimeout = {{"tavrik/http/writeTimeoutMs", "-1"}};

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
@@ -14,13 +13,12 @@
 #include <tavrik/http/request.h>
 #include <tavrik/http/requestHandler.h>
 #include <tavrik/http/response.h>
-#include <tavrik/system/systemFactory.h>
-#include <tavrik/system/tcpSocket.h>
 
 #include "app/service/testApp.h"
 #include "main/lib/installedApp.h"
-#include "posix/descriptor.h"
 #include "posix/pool/testPool.h"
+#include "posix/socket/testInput.h"
+#include "posix/socket/testLoopback.h"
 
 // For tests of the HTTP server.
 namespace Tavrik::Http {
@@ -53,7 +51,7 @@ public:
    // A client's end.
    struct End {
       std::function<bool(std::string const&)> send;
-      std::function<ssize_t(char*, size_t)> receive;
+      System::TestInput::Source receive;
    };
 
    static TestTransport const* Plain() {
@@ -75,50 +73,38 @@ public:
 // A client without any manners: a bare connection.
 class TestClient {
 public:
-   TestClient() : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+   TestClient() : _socket(System::NewTcpSocket()) {
       timeval const patience = {.tv_sec = 60};
       setsockopt(_socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
    }
 
    void Connect(int port, TestTransport const* transport = TestTransport::Plain()) {
-      sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(port)};
-      address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-      EXPECT_EQ(connect(_socket.Get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
-      _end = transport->Connect(_socket.Get());
+      EXPECT_TRUE(System::ConnectToLoopback(_socket.Get(), port));
+      TestTransport::End const end = transport->Connect(_socket.Get());
+      _send = end.send;
+      _input = System::TestInput([receive = end.receive](char* buffer, size_t size) {
+         ssize_t const count = receive(buffer, size);
+         EXPECT_TRUE(count >= 0 || errno == ECONNRESET) << "waited in vain";
+         return count;
+      });
    }
 
    int GetSocket() const { return _socket.Get(); }
 
-   void Send(std::string const& text) const { EXPECT_TRUE(_end.send(text)); }
+   void Send(std::string const& text) const { EXPECT_TRUE(_send(text)); }
 
    // All that comes until the server closes.
-   std::string ReadToEnd() {
-      while (ReadMore()) {
-      }
-      return std::exchange(_received, {});
-   }
-
+   std::string ReadToEnd() { return _input.ReadToEnd(); }
    // The head of a response, with the empty line at its end.
-   std::string ReadHead() {
-      while (_received.find("\r\n\r\n") == std::string::npos && ReadMore()) {
-      }
-      return Take(_received.find("\r\n\r\n") + 4);
-   }
-
-   std::string ReadBody(size_t size) {
-      while (_received.size() < size && ReadMore()) {
-      }
-      return Take(size);
-   }
+   std::string ReadHead() { return _input.ReadThrough("\r\n\r\n"); }
+   std::string ReadBody(size_t size) { return _input.Read(size); }
 
    // One response with a body of the length that its head announces.
    std::string ReadResponse() {
       std::string const head = ReadHead();
       size_t const length = head.find("Content-Length: ");
       size_t const size = length == std::string::npos ? 0 : std::atoi(&head[length + 16]);
-      while (_received.size() < size && ReadMore()) {
-      }
-      return head + Take(size);
+      return head + ReadBody(size);
    }
 
    // One request on a connection that stays open.
@@ -128,23 +114,9 @@ public:
    }
 
 private:
-   std::string Take(size_t size) {
-      std::string const taken = _received.substr(0, size);
-      _received.erase(0, size);
-      return taken;
-   }
-
-   bool ReadMore() {
-      char buffer[65536];
-      ssize_t const count = _end.receive(buffer, sizeof(buffer));
-      EXPECT_TRUE(count >= 0 || errno == ECONNRESET) << "waited in vain";
-      if (count > 0) _received.append(buffer, count);
-      return count > 0;
-   }
-
    System::Descriptor _socket;
-   TestTransport::End _end;
-   std::string _received;
+   std::function<bool(std::string const&)> _send;
+   System::TestInput _input;
 };
 
 // A service on a port of its own, not started yet. Needs an application and an enlisted thread.
@@ -152,11 +124,7 @@ class TestService {
 public:
    explicit TestService(TestTransport const* transport = TestTransport::Plain())
       : _transport(transport) {
-      System::GetSystemFactory()->CreateTCPServerSocket(_socket);
-      _socket->BindAndListen("127.0.0.1", 0);
-      Ref<System::TCPBindingInfo> address;
-      _socket->GetTCPBindingInfo(address);
-      port = address->GetPort();
+      _socket = System::ListenOnFreePort(port);
       CreateHttpSvc(transport->Serve(_socket.Get()).Get(), nullptr, service);
    }
    ~TestService() { service->Stop(); }

@@ -14,6 +14,7 @@
 #include "lib/connect/testHost.h"
 #include "lib/misc/userDatabase.h"
 #include "posix/pool/testPool.h"
+#include "posix/socket/testLoopback.h"
 
 namespace Tavrik::Connect {
 namespace {
@@ -228,9 +229,8 @@ TEST(TcpListener, TellsThePeersAddress) {
    sockaddr_in address;
    socklen_t size = sizeof address;
    getsockname(Cnx_GetWaitFD(&listener, false), reinterpret_cast<sockaddr*>(&address), &size);
-   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-   Descriptor const client(socket(AF_INET, SOCK_STREAM, 0));
-   ASSERT_EQ(connect(client.Get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+   Descriptor const client = System::NewTcpSocket();
+   ASSERT_TRUE(System::ConnectToLoopback(client.Get(), ntohs(address.sin_port)));
    ASSERT_TRUE(Cnx_CompleteAsyncOperation(&listener, &accepted));
    EXPECT_STREQ(Cnx_GetIPAddress(&accepted), "127.0.0.1");
    EXPECT_EQ(Cnx_GetUsername(&accepted), nullptr);

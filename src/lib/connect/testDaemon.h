@@ -1,19 +1,18 @@
 #pragma once
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
 #include <sys/stat.h>
 
 #include <functional>
-#include <thread>
+#include <memory>
 #include <vector>
 
 #include <tavrik/lib/connect.h>
 
 #include "lib/misc/scratchDirectory.h"
-#include "lib/ssl/testCertificate.h"
-#include "posix/descriptor.h"
+#include "lib/ssl/testBarePeer.h"
+#include "posix/socket/testLoopback.h"
 
 // For tests: a stand-in for the authentication daemon, which plays a script.
 //
@@ -24,17 +23,18 @@
 //    ... connect to 127.0.0.1, daemon.Port() ...
 namespace Tavrik::Connect {
 
-// The daemon's end of one connection. It blocks.
+// The daemon's end of one connection. It blocks, and never reads ahead: what follows a line may be
+// for TLS or for a service.
 struct DaemonEnd {
    bool Write(std::string const& bytes) const {
-      if (!ssl) return System::WriteAll(socket.Get(), bytes.data(), int(bytes.size())) == 0;
-      return __wrap_SSL_write(ssl.get(), bytes.data(), int(bytes.size())) > 0;
+      if (tls) return tls->Write(bytes);
+      return System::WriteAll(socket.Get(), bytes.data(), int(bytes.size())) == 0;
    }
    // Empty at the end.
    std::string Read(int most) const {
+      if (tls) return tls->Read(most);
       std::string bytes(most, 0);
-      ssize_t const count = ssl ? __wrap_SSL_read(ssl.get(), bytes.data(), most)
-                                : TEMP_FAILURE_RETRY(read(socket.Get(), bytes.data(), most));
+      ssize_t const count = TEMP_FAILURE_RETRY(read(socket.Get(), bytes.data(), most));
       bytes.resize(std::max<ssize_t>(count, 0));
       return bytes;
    }
@@ -45,7 +45,7 @@ struct DaemonEnd {
    }
 
    System::Descriptor socket;  // a step may take it, to give it to a service
-   Lib::Owned<SSL> ssl;
+   std::unique_ptr<Lib::BarePeer> tls;
 };
 
 // False ends the script. At its end the connection is closed.
@@ -90,14 +90,13 @@ inline Step LogIn(std::string const& user, std::string const& password) {
 // A client that refuses the handshake ends the script.
 inline Step StartTls(Lib::TestCertificate const& certificate) {
    return [context = std::shared_ptr<SSL_CTX>(certificate.NewContext())](DaemonEnd& end) {
-      end.ssl.reset(__wrap_SSL_new(context.get()));
-      __wrap_SSL_set_fd(end.ssl.get(), end.socket.Get());
-      return __wrap_SSL_accept(end.ssl.get()) == 1;
+      end.tls = std::make_unique<Lib::BarePeer>(end.socket.Get(), context.get());
+      return end.tls->Accept();
    };
 }
 inline Step EndTls() {
    return [](DaemonEnd& end) {
-      end.ssl.reset();
+      end.tls.reset();
       return true;
    };
 }
@@ -114,26 +113,11 @@ inline Step Echo() {
 // script that is under way: let the clients go first.
 class TestDaemon {
 public:
-   explicit TestDaemon(Script const& script) {
+   explicit TestDaemon(Script const& script)
+      : _play(Scripts::All(script)),
+        _acceptor(System::BindToFreePort(_port), std::bind_front(&TestDaemon::Serve, this)) {
       System::IgnoreBrokenPipes();
-      sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-      socklen_t size = sizeof address;
-      int const on = 1;
-      setsockopt(_listener.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-      EXPECT_EQ(bind(_listener.Get(), reinterpret_cast<sockaddr*>(&address), size), 0);
-      EXPECT_EQ(listen(_listener.Get(), SOMAXCONN), 0);
-      getsockname(_listener.Get(), reinterpret_cast<sockaddr*>(&address), &size);
-      _port = ntohs(address.sin_port);
-      _player = std::jthread([this, play = Scripts::All(script)] {
-         for (int client; (client = int(TEMP_FAILURE_RETRY(
-                              accept4(_listener.Get(), nullptr, nullptr, SOCK_CLOEXEC)))) != -1;) {
-            DaemonEnd end{System::Descriptor(client)};
-            ++_clients;
-            play(end);
-         }
-      });
    }
-   ~TestDaemon() { shutdown(_listener.Get(), SHUT_RDWR); }
 
    int Port() const { return _port; }
    int CountClients() const { return _clients; }
@@ -152,10 +136,18 @@ public:
    }
 
 private:
-   System::Descriptor const _listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+   void Serve(System::Descriptor client) {
+      int const on = 1;
+      setsockopt(client.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+      DaemonEnd end{std::move(client)};
+      ++_clients;
+      _play(end);
+   }
+
+   Step const _play;
    int _port;
    std::atomic<int> _clients = 0;
-   std::jthread _player;
+   System::TestAcceptor const _acceptor;
 };
 
 }

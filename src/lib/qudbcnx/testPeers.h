@@ -8,6 +8,8 @@
 
 #include "lib/qudb/testDatabase.h"
 #include "lib/qudb/testPoll.h"
+#include "posix/socket/testInput.h"
+#include "posix/thread/testWait.h"
 
 namespace Tavrik::Qudb {
 
@@ -25,14 +27,6 @@ inline std::string Framed(std::string_view words) {
    return bytes;
 }
 
-inline bool Eventually(std::function<bool()> const& condition) {
-   for (auto const end = TestPoll::Clock::now() + std::chrono::seconds(30); !condition();) {
-      if (TestPoll::Clock::now() > end) return false;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   }
-   return true;
-}
-
 // For tests: one end of a socket pair, driven by hand.
 class RawPeer {
 public:
@@ -41,6 +35,7 @@ public:
       socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
       socket.Reset(ends[0]);
       otherEnd.Reset(ends[1]);
+      _input = System::TestInput(ends[0]);
       timeval const limit = {30};
       setsockopt(ends[0], SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
    }
@@ -52,21 +47,16 @@ public:
 
    // The next message as Framed takes it, without the "|."; "closed" or "silent" when none comes.
    std::string Receive() {
-      size_t end;
-      while ((end = _input.find('\0')) == _input.npos) {
-         char chunk[65536];
-         ssize_t const count = read(socket.Get(), chunk, sizeof chunk);
-         if (count <= 0) return count < 0 && errno == EAGAIN ? "silent" : "closed";
-         _input.append(chunk, count);
-      }
+      errno = 0;
+      std::string message = _input.ReadThrough({"\0", 1});
+      if (!message.ends_with('\0')) return errno == EAGAIN ? "silent" : "closed";
       std::string words;
-      for (char* at = _input.data(); *at;) {
+      for (char* at = message.data(); *at;) {
          size_t const length = std::strtoul(at, &at, 16);
          std::string const word(at + 1, length);
          words += (word == "\n" ? ";" : word) + "|";
          at += length + 1;
       }
-      _input.erase(0, end + 1);
       return words.substr(0, words.size() - 1);
    }
    std::string Ask(std::string const& words) {
@@ -78,7 +68,7 @@ public:
    System::Descriptor otherEnd;
 
 private:
-   std::string _input;
+   System::TestInput _input;
 };
 
 inline int WaitBriefly(uint32_t* remaining) {

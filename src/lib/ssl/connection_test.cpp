@@ -14,6 +14,7 @@
 #include <tavrik/stringUtil.h>
 
 #include "lib/misc/scratchDirectory.h"
+#include "lib/ssl/testBarePeer.h"
 #include "lib/ssl/testCertificate.h"
 
 namespace Tavrik::Lib {
@@ -46,11 +47,7 @@ SSLVerifyParam Expecting(std::string const& host, std::string const& thumbprint)
 // Runs `connect` against a server of bare OpenSSL.
 template <class Connect>
 bool Against(SSL_CTX* context, Pair& pair, Connect connect) {
-   std::jthread const server([&] {
-      Owned<SSL> const ssl(__wrap_SSL_new(context));
-      __wrap_SSL_set_fd(ssl.get(), SSL_GetFd(pair.server.get()));
-      __wrap_SSL_accept(ssl.get());
-   });
+   std::jthread const server([&] { BarePeer(SSL_GetFd(pair.server.get()), context).Accept(); });
    return connect(pair.client.get());
 }
 

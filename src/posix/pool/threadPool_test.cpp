@@ -1,9 +1,7 @@
 #include "posix/pool/threadPool.h"
 
-#include <arpa/inet.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <netinet/in.h>
 #include <sys/resource.h>
 
 #include <latch>
@@ -11,6 +9,7 @@
 
 #include "posix/pool/testPool.h"
 #include "posix/socket/tcpLog.h"
+#include "posix/socket/testLoopback.h"
 
 namespace Tavrik::System {
 
@@ -264,13 +263,8 @@ TEST(ThreadPool, StressedWritesMoveHalf) {
 
 TEST(ThreadPool, TellsHowAConnectEnded) {
    ScopedPool pool;
-   sockaddr_in address = {};
-   address.sin_family = AF_INET;
-   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-   socklen_t size = sizeof(address);
-   Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-   ASSERT_EQ(bind(listener.Get(), (sockaddr*)&address, size), 0);
-   ASSERT_EQ(getsockname(listener.Get(), (sockaddr*)&address, &size), 0);
+   int port;
+   Descriptor const listener = BindToFreePort(port);
 
    Ref<ScheduledItem> handle, accepting;
    for (bool listening : {false, true}) {
@@ -279,8 +273,8 @@ TEST(ThreadPool, TellsHowAConnectEnded) {
          ASSERT_EQ(listen(listener.Get(), 1), 0);
          pool->RegisterAcceptHandle(listener.Get(), accepted.GetWatcher(), accepting);
       }
-      Descriptor client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-      connect(client.Get(), (sockaddr*)&address, size);
+      Descriptor const client = NewTcpSocket(SOCK_NONBLOCK);
+      ConnectToLoopback(client.Get(), port);
       pool->RegisterConnectHandle(client.Get(), connected.GetWatcher(), handle);
       EXPECT_EQ(connected.Get(), listening ? "ready" : GetErrorMessage(ECONNREFUSED));
       if (listening) {

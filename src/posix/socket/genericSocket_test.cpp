@@ -8,6 +8,7 @@
 
 #include "posix/pool/testPool.h"
 #include "posix/socket/tcpStreamPosix.h"
+#include "posix/socket/testLoopback.h"
 #include "posix/socket/testStream.h"
 
 namespace Tavrik::System {
@@ -269,23 +270,18 @@ TEST(GenericStream, APoolThatEndsWaitsForNobodysResult) {
 }
 
 TEST(GenericStream, TellsItsEndpoints) {
-   sockaddr_in address = {};
-   address.sin_family = AF_INET;
-   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-   socklen_t size = sizeof(address);
-   Descriptor const listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-   ASSERT_EQ(bind(listener.Get(), (sockaddr*)&address, size), 0);
+   int bound;
+   Descriptor const listener = BindToFreePort(bound);
    ASSERT_EQ(listen(listener.Get(), 1), 0);
-   ASSERT_EQ(getsockname(listener.Get(), (sockaddr*)&address, &size), 0);
-   Socket client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-   ASSERT_EQ(connect(client.fd, (sockaddr*)&address, size), 0);
+   Socket client(NewTcpSocket().Release());
+   ASSERT_TRUE(ConnectToLoopback(client.fd, bound));
 
    Ref<StreamBase> stream;
    CreateStreamFromTCPSocket(client, stream);
    EXPECT_EQ(client.fd, -1);
    Ref<BindingInfo> local, peer;
    stream->GetBindingInfo(typeid(TCPBindingInfo), local, peer);
-   std::string const port = std::to_string(ntohs(address.sin_port));
+   std::string const port = std::to_string(bound);
    EXPECT_EQ(peer->ToString(), "127.0.0.1:" + port);
    EXPECT_EQ(stream->ToString(),
              "TCP(local=" + local->ToString() + ", peer=127.0.0.1:" + port + ")");

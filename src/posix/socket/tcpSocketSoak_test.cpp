@@ -1,5 +1,4 @@
 #include <fcntl.h>
-#include <netinet/in.h>
 #include <sys/resource.h>
 
 #include <random>
@@ -10,27 +9,10 @@
 #include <tavrik/system/tcpSocket.h>
 
 #include "posix/pool/testPool.h"
+#include "posix/socket/testLoopback.h"
 #include "posix/socket/testStream.h"
 
 namespace Tavrik::System {
-
-static Ref<TCPServerSocket> Listen(int& port) {
-   Ref<TCPServerSocket> server;
-   GetSystemFactory()->CreateTCPServerSocket(server);
-   server->BindAndListen("127.0.0.1", 0);
-   Ref<TCPBindingInfo> address;
-   server->GetTCPBindingInfo(address);
-   port = address->GetPort();
-   return server;
-}
-
-static bool Connect(Descriptor const& client, int port) {
-   sockaddr_in address = {};
-   address.sin_family = AF_INET;
-   address.sin_port = htons(port);
-   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-   return connect(client.Get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)) == 0;
-}
 
 TEST(SoakTCPServerSocket, ClosingEndsAnAcceptOnce) {
    constexpr int kRounds = 1000;
@@ -39,8 +21,7 @@ TEST(SoakTCPServerSocket, ClosingEndsAnAcceptOnce) {
    std::vector<std::thread> clients;
    for (int i = 0; i < 4; i++)
       clients.emplace_back([&] {
-         while (port >= 0)
-            Connect(Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), port);
+         while (port >= 0) ConnectToLoopback(NewTcpSocket().Get(), port);
       });
 
    std::atomic<int> runs[kRounds] = {};
@@ -48,7 +29,7 @@ TEST(SoakTCPServerSocket, ClosingEndsAnAcceptOnce) {
    std::minstd_rand random;
    for (auto& run : runs) {
       int number;
-      Ref<TCPServerSocket> const server = Listen(number);
+      Ref<TCPServerSocket> const server = ListenOnFreePort(number);
       std::promise<std::string> result;
       server->AsyncAccept([&](ServerSocket*, Exception* error, Stream* stream) {
          EXPECT_EQ(!error, !!stream);
@@ -80,7 +61,7 @@ TEST(SoakTCPServerSocket, SurvivesAShortageOfDescriptors) {
    constexpr int64_t kSecond = 1000000;
    ScopedPool pool;
    int port;
-   Ref<TCPServerSocket> const server = Listen(port);
+   Ref<TCPServerSocket> const server = ListenOnFreePort(port);
 
    // The clients' descriptors are beyond the limit that the server gets.
    std::vector<Descriptor> clients;
@@ -107,7 +88,7 @@ TEST(SoakTCPServerSocket, SurvivesAShortageOfDescriptors) {
    server->AsyncAccept(accept);
 
    int64_t const start = GetMonotonicTime();
-   for (Descriptor const& client : clients) EXPECT_TRUE(Connect(client, port));
+   for (Descriptor const& client : clients) EXPECT_TRUE(ConnectToLoopback(client.Get(), port));
    std::this_thread::sleep_for(std::chrono::seconds(3));
    EXPECT_LT(served, 64);
    std::cout << served << " served at once, ";

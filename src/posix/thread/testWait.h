@@ -4,7 +4,7 @@
 #include <functional>
 #include <thread>
 
-namespace Tavrik::Qudb {
+namespace Tavrik {
 
 // For tests: whether `holds` comes true, however busy the machine is.
 inline bool Eventually(std::function<bool()> const& holds) {
