@@ -1,9 +1,12 @@
+#include <sched.h>
+
 #include <filesystem>
 #include <set>
 #include <stdexcept>
 #include <thread>
 #include <vector>
 
+#include <tavrik/finally.h>
 #include <tavrik/http/documentHandler.h>
 #include <tavrik/http/responseCode.h>
 #include <tavrik/system/threadPool.h>
@@ -127,6 +130,14 @@ TEST(HttpExchange, ASessionEndsWithItsExchange) {
       if (request->GetPath() == "/patient") response->UseAuthenticatedTimeout();
       Answer(response, "served");
    });
+   // Each processor keeps a connection of its own for reuse.
+   cpu_set_t here = {};
+   CPU_SET(sched_getcpu(), &here);
+   cpu_set_t allowed;
+   ASSERT_EQ(sched_getaffinity(0, sizeof(allowed), &allowed), 0);
+   ASSERT_EQ(sched_setaffinity(0, sizeof(here), &here), 0);
+   Finally const release([&] { sched_setaffinity(0, sizeof(allowed), &allowed); });
+
    constexpr int64_t kUsual = 45'000'000, kLong = 1'800'000'000;
    for (auto const& [path, reading, writing] :
         std::vector<std::tuple<std::string, int64_t, int64_t>>{{"/session", -1, kLong},
