@@ -4,8 +4,6 @@
 
 namespace Tavrik::System {
 
-// One finished item in so much time counts as one quick worker.
-constexpr int64_t kQuickItem = 50;
 // An item that takes longer has blocked, or has much to do: waking somebody is cheap beside it.
 // Where more than one in so many does, nobody counts as quick.
 constexpr int64_t kLongItem = 100, kItemsPerLongOne = 16;

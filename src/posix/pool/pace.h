@@ -11,6 +11,8 @@ public:
    // While the pace is brisk, somebody has to call Measure so often. That is how long a worker that
    // blocks may go unnoticed, or at most twice that.
    static constexpr int64_t kTick = 1000;
+   // One finished item in so much time counts as one quick worker.
+   static constexpr int64_t kQuickItem = 50;
 
    explicit Pace(int processors) : _processors(processors) {}
 

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <span>
 
 #include <tavrik/exception.h>
 #include <tavrik/finally.h>
@@ -17,16 +18,51 @@
 
 // The kernel keeps the sets of descriptors (epoll). So a pass costs what is ready, not what is
 // registered, and a registration reaches those who wait without waking them up.
-// There is a set for each direction, so that the two registrations of a descriptor have nothing to
-// do with each other; each is reported once. Whatever else needs a pass rings the alarm,
+// Readers and writers are in different sets, so that the two registrations of a descriptor have
+// nothing to do with each other; each is reported once. Whatever else needs a pass rings the alarm,
 // which wakes one thread; the bell wakes all.
 namespace Tavrik::System {
 
-// What an event belongs to: a registration's descriptor and direction below its number, or one of
-// these.
-constexpr uint64_t kAlarmEvent = -1, kWritersEvent = -2, kBellEvent = -3;
-// So many descriptors a pass and a direction: the first completions need not wait for the last.
+using Watcher = IoWorker::Watcher;
+
+// So many descriptors a pass and a set: the first completions need not wait for the last.
 constexpr int kMaxEvents = 128;
+// For a connection that ends sooner the move isn't worth it.
+constexpr int kReadersBeforeLane = 8;
+
+// An event names a registration by its number, descriptor and direction; or else one of the
+// container's own descriptors, which is the same with the number 0.
+static epoll_event MakeEvent(uint32_t events, int64_t number, int fd, bool writes) {
+   epoll_event event = {};
+   event.events = events;
+   event.data.u64 = uint64_t(number) << 32 | uint32_t(fd) << 1 | writes;
+   return event;
+}
+
+static epoll_event MakeEvent(uint32_t events, int64_t number, IoWorker const& worker) {
+   return MakeEvent(events, number, worker._handle, worker._events == POLLOUT);
+}
+
+static uint32_t NumberOf(epoll_event const& event) {
+   return event.data.u64 >> 32;
+}
+
+static int DescriptorOf(epoll_event const& event) {
+   return uint32_t(event.data.u64) >> 1;
+}
+
+static int DirectionOf(epoll_event const& event) {
+   return event.data.u64 & 1 ? POLLOUT : POLLIN;
+}
+
+// Each thread takes from a supply of its own. The lower half of a number is never 0.
+int64_t PollContainer::MakeNumber() {
+   constexpr int64_t kSupply = 1024;
+   static constinit std::atomic<int64_t> supplies = 0;
+   static constinit thread_local int64_t last = kSupply - 1;
+   if (++last % kSupply == 0) last = supplies++ * kSupply + 1;
+   return last;
+}
 
 static int Opened(int descriptor) {
    if (descriptor < 0) throw SystemException(SystemErrorCode());
@@ -34,148 +70,146 @@ static int Opened(int descriptor) {
 }
 
 // Returns the error number.
-static int Control(Descriptor const& set, int operation, int fd, uint32_t events, uint64_t id) {
-   epoll_event event = {};
-   event.events = events;
-   event.data.u64 = id;
-   return epoll_ctl(set.Get(), operation, fd, &event) == 0 ? 0 : errno;
+static int Control(Descriptor const& set, int operation, epoll_event event) {
+   return epoll_ctl(set.Get(), operation, DescriptorOf(event), &event) == 0 ? 0 : errno;
 }
 
-PollContainer::PollContainer()
+static epoll_event OwnEvent(Descriptor const& descriptor, uint32_t events = EPOLLIN) {
+   return MakeEvent(events, 0, descriptor.Get(), false);
+}
+
+PollContainer::PollContainer(int lanes)
    : _readers(Opened(epoll_create1(EPOLL_CLOEXEC))),
      _writers(Opened(epoll_create1(EPOLL_CLOEXEC))),
      _alarm(Opened(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))),
      _bell(Opened(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))) {
-   for (int error : {Control(_readers, EPOLL_CTL_ADD, _alarm.Get(), EPOLLIN | EPOLLET, kAlarmEvent),
-                     Control(_readers, EPOLL_CTL_ADD, _writers.Get(), EPOLLIN, kWritersEvent),
-                     Control(_readers, EPOLL_CTL_ADD, _bell.Get(), EPOLLIN, kBellEvent)})
-      if (error) throw SystemException(error);
+   for (auto event : {OwnEvent(_alarm, EPOLLIN | EPOLLET), OwnEvent(_writers), OwnEvent(_bell)})
+      if (int const error = Control(_readers, EPOLL_CTL_ADD, event)) throw SystemException(error);
+   _lanes.resize(lanes);
+   for (Descriptor& lane : _lanes) lane.Reset(Opened(epoll_create1(EPOLL_CLOEXEC)));
+   SetLanesApart(false);
 }
 
-int PollContainer::Watch(int operation, IoWorker const& worker, int64_t number) {
-   bool const writes = worker._events == POLLOUT;
-   uint64_t const id = uint64_t(number) << 32 | uint32_t(worker._handle) << 1 | writes;
-   return Control(writes ? _writers : _readers, operation, worker._handle,
-                  worker._events | EPOLLONESHOT, id);
-}
-
-bool PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number) {
-   {
-      Guard guard(_lock);
-      if (!Insert(worker, number)) return false;
+// A member that is merely silenced would still have every event take the outer set's lock.
+void PollContainer::SetLanesApart(bool apart) {
+   if (apart == std::exchange(_areLanesApart, apart)) return;
+   for (Descriptor const& lane : _lanes) {
+      int const error = Control(_readers, apart ? EPOLL_CTL_DEL : EPOLL_CTL_ADD, OwnEvent(lane));
+      if (error && error != EEXIST) _areLanesApart = true;
    }
+}
+
+Descriptor const& PollContainer::GetSet(int events, int lane) const {
+   if (events == POLLOUT) return _writers;
+   return lane == kNoLane ? _readers : _lanes[lane];
+}
+
+int PollContainer::Watch(int operation, IoWorker const& worker, int64_t number, int lane) {
+   return Control(GetSet(worker._events, lane), operation,
+                  MakeEvent(worker._events | EPOLLONESHOT, number, worker));
+}
+
+bool PollContainer::AddIoWorker(Ref<IoWorker> const& worker, int64_t number, int lane) {
+   FdTable::Entry* entry = _fdTable.Find(worker->_handle);
+   if (!entry && !_stopped && fcntl(worker->_handle, F_GETFD) < 0) {
+      worker->ProcessIo(POLLNVAL);
+      return true;
+   }
+   if (!entry) entry = &_fdTable.Get(worker->_handle);
+   int const lastLane = Insert(*entry, worker, number, lane);
+
    // The rest goes without the lock, which a pass needs as soon as the descriptor is ready.
    bool done = worker->TryIo();
-   int error = done ? 0 : Watch(EPOLL_CTL_MOD, *worker, number);
-   if (error == ENOENT) {  // the descriptor is new here
+   bool const moves = lane != lastLane;
+   int error = done ? 0 : Watch(moves ? EPOLL_CTL_DEL : EPOLL_CTL_MOD, *worker, number, lastLane);
+   bool const isNew = error == ENOENT;
+   if (isNew) {
+      lane = StartAnew(*entry, *worker);
       done = worker->TryFirstIo();
-      error = done ? 0 : Watch(EPOLL_CTL_ADD, *worker, number);
    }
-   if (done) {
-      Guard guard(_lock);
-      Registration* const found = Find(worker->_handle, worker->_events, number);
-      return found && Remove(*found);
-   }
-   if (error)
-      HandleUnwatchable(*worker, number, error);
-   else
-      worker->_isWatched.store(true, std::memory_order_release);
+   if (done) return !!Withdraw(*entry, worker->_events, number);
+   if (isNew || moves) error = Watch(EPOLL_CTL_ADD, *worker, number, lane);
+   if (error == EEXIST) error = Watch(EPOLL_CTL_MOD, *worker, number, lane);
+
+   Finally giveUp([&] { Withdraw(*entry, worker->_events, number); });
+   if (error == EPERM)
+      ReportUnwatchable(*worker, number, worker->_events);  // a file: it is always ready
+   else if (error == EBADF)
+      ReportUnwatchable(*worker, number, POLLNVAL);
+   else if (error)
+      throw SystemException(error);
+   giveUp.Dismiss();
+   worker->_watcher = error ? Watcher::Container : Watcher::Kernel;
+   if (!_willCheck) PlanCheck();
    return false;
 }
 
-void PollContainer::HandleUnwatchable(IoWorker const& worker, int64_t number, int error) {
-   Guard guard(_lock);
-   Registration* const found = Find(worker._handle, worker._events, number);
-   if (!found) return;
-   if (error == EPERM) {
-      Take(*found, worker._events);  // a file: it is always ready
-   } else if (error == EBADF) {
-      Take(*found, POLLNVAL);
-   } else {
-      Remove(*found);
-      throw SystemException(error);
+// Settles the lane, and returns the one that the descriptor was in.
+int PollContainer::Insert(FdTable::Entry& entry, Ref<IoWorker> const& worker, int64_t number,
+                          int& lane) {
+   Guard guard(entry.lock);
+   if (_stopped) throw InvalidStateException("Thread pool shutdown in progress");
+   if (entry[worker->_events].worker) Displace(entry, worker->_events);
+   _fdTable.Insert(entry, worker, number);
+   if (worker->_events == POLLOUT) return lane = kNoLane;
+   if (entry.readers < kReadersBeforeLane) {
+      entry.readers++;
+      lane = kNoLane;
    }
+   if (lane == kAnyLane) lane = entry.lane != kNoLane ? entry.lane : _lastLane++ % _lanes.size();
+   return std::exchange(entry.lane, lane);
+}
+
+// The kernel doesn't know the descriptor: the entry is that of an earlier one. Returns the lane.
+int PollContainer::StartAnew(FdTable::Entry& entry, IoWorker const& worker) {
+   if (worker._events == POLLOUT) return kNoLane;
+   Guard guard(entry.lock);
+   entry.readers = 0;
+   return entry.lane = kNoLane;
+}
+
+// Only if its descriptor was closed while it was registered, and a new one has got the number.
+void PollContainer::Displace(FdTable::Entry& entry, int events) {
+   auto const& [worker, number] = entry[events];
+   if (worker->_watcher != Watcher::Kernel || !Watch(EPOLL_CTL_MOD, *worker, number, entry.lane))
+      throw AlreadyExistsException();
+   Guard guard(_lock);
+   _displaced.push_back(worker);
+   _fdTable.Remove(entry, events);
    SetAlarm();
 }
 
-// False when it is no descriptor at all: then it is ready, to fail.
-bool PollContainer::Insert(Ref<IoWorker> const& worker, int64_t number) {
-   if (_stopped) throw InvalidStateException("Thread pool shutdown in progress");
-   if (size_t(worker->_handle) >= _fdTable.size()) {
-      if (fcntl(worker->_handle, F_GETFD) < 0) {
-         _ready.push_back({{worker, number}, POLLNVAL});
-         SetAlarm();
-         return false;
-      }
-      _fdTable.resize(worker->_handle + 1);
-   }
-   bool const writes = worker->_events == POLLOUT;
-   auto& both = _fdTable[worker->_handle];
-   Registration& place = both[writes];
-   if (place.worker) {
-      bool const underWay = !place.worker->_isWatched;
-      if (underWay || !Watch(EPOLL_CTL_MOD, *place.worker, place.number))
-         throw AlreadyExistsException();
-      // The descriptor was closed while it was registered, and this is a new one with its number.
-      Take(place, POLLNVAL);
-      SetAlarm();
-   }
-   bool const isNew = !both[!writes].worker;
-   if (isNew && _fdCount == kCapacity - 1) throw FullException();
-   place = {worker, number};
-   _fdCount += isNew;
-   if (!std::exchange(_willCheck, true))
-      InsertTimer(GetMonotonicTime() + kCheckInterval, MakeNumber(), nullptr);
-   return true;
+Ref<IoWorker> PollContainer::Withdraw(FdTable::Entry& entry, int events, int64_t number) {
+   Guard guard(entry.lock);
+   bool const isPending = entry[events].worker && entry[events].number == number;
+   return isPending ? _fdTable.Remove(entry, events) : nullptr;
 }
 
-PollContainer::Registration* PollContainer::Find(int handle, int events) {
-   if (size_t(handle) >= _fdTable.size()) return nullptr;
-   Registration& registration = _fdTable[handle][events == POLLOUT];
-   return registration.worker ? &registration : nullptr;
+void PollContainer::ReportUnwatchable(IoWorker const& worker, int64_t number, int revents) {
+   Guard guard(_lock);
+   _unwatchable.push_back(MakeEvent(revents, number, worker));
+   SetAlarm();
 }
 
-PollContainer::Registration* PollContainer::Find(int handle, int events, int64_t number) {
-   Registration* const found = Find(handle, events);
-   return found && found->number == number ? found : nullptr;
-}
-
-Ref<IoWorker> PollContainer::Remove(Registration& registration) {
-   Ref<IoWorker> worker = std::move(registration.worker);
-   if (!Find(worker->_handle, worker->_events == POLLIN ? POLLOUT : POLLIN)) _fdCount--;
-   return worker;
-}
-
-void PollContainer::Take(Registration& registration, int revents) {
-   ReadyIo& ready = _ready.emplace_back();
-   ready = {{Remove(registration), registration.number}, revents};
+void PollContainer::PlanCheck() {
+   Guard guard(_lock);
+   if (_willCheck) return;
+   InsertTimer(GetMonotonicTime() + kCheckInterval, MakeTimerNumber(), nullptr);
+   _willCheck = true;
 }
 
 Ref<IoWorker> PollContainer::RemoveIoWorker(int handle, int events, int64_t number) {
-   Guard guard(_lock);
-   while (Registration* const found = Find(handle, events, number)) {
-      if (found->worker->_isWatched) return Remove(*found);
+   FdTable::Entry* const entry = _fdTable.Find(handle);
+   if (!entry) return {};
+   Guard guard(entry->lock);
+   FdTable::Registration const& place = (*entry)[events];
+   while (place.worker && place.number == number) {
+      if (place.worker->_watcher != Watcher::NobodyYet) return _fdTable.Remove(*entry, events);
       // AddIoWorker is about to arm the descriptor, and must not do so over its next registration.
-      Unguard unguard(_lock);
+      Unguard unguard(entry->lock);
       sched_yield();
    }
-   auto const ready = std::find_if(_ready.begin(), _ready.end(), [number](ReadyIo const& io) {
-      return io.registration.number == number;
-   });
-   if (ready != _ready.end()) {
-      Ref<IoWorker> worker = std::move(ready->registration.worker);
-      _ready.erase(ready);
-      return worker;
-   }
-   while (IsBeingProcessed(number)) _lock.Wait(_ioDone);
    return {};
-}
-
-bool PollContainer::IsBeingProcessed(int64_t number) const {
-   for (Batch const& batch : _processing)
-      for (ReadyIo const& io : batch)
-         if (io.registration.number == number) return true;
-   return false;
 }
 
 void PollContainer::AddTimer(Ref<TimedWorker> const& worker, int64_t number) {
@@ -202,7 +236,7 @@ bool PollContainer::RemoveTimer(int64_t dueTime, int64_t number) {
 // At the first due time; at once when there is something to do.
 void PollContainer::SetAlarm() {
    int64_t time = 0;  // never
-   if (!_ready.empty())
+   if (!_unwatchable.empty() || !_displaced.empty() || _isCheckDue)
       time = 1;
    else if (!_timers.empty())
       time = std::max<int64_t>(_timers.begin()->first.first, 1);
@@ -212,57 +246,90 @@ void PollContainer::SetAlarm() {
    timerfd_settime(_alarm.Get(), TFD_TIMER_ABSTIME, &alarm, nullptr);
 }
 
-bool PollContainer::DoPoll(RefVector<Worker>& finished, int milliseconds) {
-   epoll_event events[2 * kMaxEvents];
-   size_t const count = WaitForEvents(events, milliseconds);
-   Guard guard(_lock);
-   if (_stopped) return false;
-   TakeEvents({events, count});
-   if (_ready.empty()) return true;
-
-   finished.reserve(finished.size() + _ready.size());  // nothing fails once they are taken
-   if (_spare.empty()) _spare.emplace_back();
-   auto const batch = _spare.begin();
-   batch->swap(_ready);
-   _processing.splice(_processing.end(), _spare, batch);
-   {
-      Unguard unguard(_lock);
-      for (auto& [registration, revents] : *batch) {
-         registration.worker->ProcessIo(revents);
-         finished.push_back(registration.worker);
-         registration.worker.Reset();
-      }
-   }
-   batch->clear();
-   _spare.splice(_spare.begin(), _processing, batch);
-   _ioDone.notify_all();
-   return true;
+void PollContainer::DoPoll(RefVector<Worker>& finished, int milliseconds) {
+   Collect(_readers.Get(), finished, milliseconds);
 }
 
-// Returns the number of events.
-int PollContainer::WaitForEvents(epoll_event* events, int milliseconds) {
-   int count = epoll_wait(_readers.Get(), events, kMaxEvents, milliseconds);
+void PollContainer::PollLane(int lane, RefVector<Worker>& finished, int milliseconds) {
+   Collect(_lanes[lane].Get(), finished, milliseconds);
+}
+
+void PollContainer::Collect(int set, RefVector<Worker>& finished, int milliseconds) {
+   finished.reserve(finished.size() + kMaxEvents);  // nothing fails once they have been reported
+   epoll_event buffer[kMaxEvents];
+   int const count = epoll_wait(set, buffer, kMaxEvents, milliseconds);
    if (count < 0) {
       SystemErrorCode const error;
-      if (error.GetCode() == EINTR) return 0;
+      if (error.GetCode() == EINTR) return;
       throw SystemException(error);
    }
-   auto has = [&](uint64_t id) {
-      return std::any_of(events, events + count,
-                         [id](auto& event) { return event.data.u64 == id; });
-   };
-   if (has(kAlarmEvent)) _alarmRang = true;
-   if (has(kWritersEvent))
-      count += std::max(epoll_wait(_writers.Get(), events + count, kMaxEvents, 0), 0);
-   return count;
+   if (_stopped) return;
+   std::span const events(buffer, count);
+   bool rang = false;
+   for (epoll_event const& event : events) {
+      if (NumberOf(event))
+         Process(event, finished);
+      else if (DescriptorOf(event) == _alarm.Get())
+         _alarmRang = rang = true;
+   }
+   if (rang) CollectUnreported(finished);
+   for (epoll_event const& event : events) {
+      int const fd = DescriptorOf(event);
+      if (!NumberOf(event) && fd != _alarm.Get() && fd != _bell.Get()) Collect(fd, finished, 0);
+   }
 }
 
-void PollContainer::TakeEvents(std::span<epoll_event const> events) {
-   for (epoll_event const& event : events) {
-      uint64_t const id = event.data.u64;
-      Registration* const found = Find(uint32_t(id) >> 1, id & 1 ? POLLOUT : POLLIN);
-      // Otherwise it was cancelled, and perhaps registered anew, since the event was reported.
-      if (found && uint32_t(found->number) == id >> 32) Take(*found, event.events);
+// The I/O is done under the descriptor's lock: that is what a cancellation waits for.
+void PollContainer::Process(epoll_event const& event, RefVector<Worker>& finished) {
+   FdTable::Entry& entry = *_fdTable.Find(DescriptorOf(event));
+   Guard guard(entry.lock);
+   auto const& [worker, number] = entry[DirectionOf(event)];
+   // Otherwise it was cancelled, and perhaps registered anew, since the event was reported.
+   if (!worker || uint32_t(number) != NumberOf(event)) return;
+   worker->ProcessIo(event.events);
+   finished.push_back(_fdTable.Remove(entry, DirectionOf(event)));
+}
+
+void PollContainer::CollectUnreported(RefVector<Worker>& finished) {
+   std::vector<epoll_event> events;
+   RefVector<IoWorker> displaced;
+   bool isCheckDue;
+   {
+      Guard guard(_lock);
+      finished.reserve(finished.size() + _unwatchable.size() + _displaced.size());
+      events.swap(_unwatchable);
+      displaced.swap(_displaced);
+      isCheckDue = std::exchange(_isCheckDue, false);
+   }
+   for (Ref<IoWorker>& worker : displaced) {
+      worker->ProcessIo(POLLNVAL);
+      finished.push_back(std::move(worker));
+   }
+   for (epoll_event const& event : events) Process(event, finished);
+   if (isCheckDue) CollectClosed(finished);
+}
+
+// A descriptor that is closed while it is registered leaves the kernel's set without a word.
+void PollContainer::CollectClosed(RefVector<Worker>& finished) {
+   _willCheck = false;
+   std::vector<epoll_event> pending;
+   _fdTable.ForEach([&](FdTable::Entry& entry) {
+      Guard guard(entry.lock);
+      for (int events : {POLLIN, POLLOUT})
+         if (auto const& [worker, number] = entry[events];
+             worker && worker->_watcher == Watcher::Kernel)
+            pending.push_back(MakeEvent(POLLNVAL, number, *worker));
+   });
+   std::vector<pollfd> all;
+   for (epoll_event const& event : pending)
+      if (all.empty() || all.back().fd != DescriptorOf(event)) all.push_back({DescriptorOf(event)});
+   poll(all.data(), all.size(), 0);
+   auto polled = all.begin();
+   for (epoll_event const& event : pending) {
+      if (polled->fd != DescriptorOf(event)) ++polled;
+      if (!(polled->revents & POLLNVAL)) continue;
+      finished.reserve(finished.size() + 1);
+      Process(event, finished);
    }
 }
 
@@ -277,22 +344,9 @@ void PollContainer::TakeDueTimers(RefVector<Worker>& finished) {
       if (Ref<TimedWorker> const& timer = _timers.begin()->second)
          finished.push_back(timer);
       else
-         FindClosedDescriptors();
+         _isCheckDue = true;
       _timers.erase(_timers.begin());
    }
-}
-
-// A descriptor that is closed while it is registered leaves the kernel's set without a word.
-void PollContainer::FindClosedDescriptors() {
-   _willCheck = false;
-   std::vector<pollfd> all;
-   for (int handle = 0; handle < int(_fdTable.size()); handle++)
-      if (Find(handle, POLLIN) || Find(handle, POLLOUT)) all.push_back({handle, 0, 0});
-   poll(all.data(), all.size(), 0);
-   for (pollfd const& entry : all)
-      for (int events : {POLLIN, POLLOUT})
-         if (Registration* found = Find(entry.fd, events); found && (entry.revents & POLLNVAL))
-            Take(*found, POLLNVAL);
 }
 
 void PollContainer::Interrupt() {
@@ -312,13 +366,18 @@ void PollContainer::Stop() {
 }
 
 void PollContainer::Close() {
-   FdTable registrations;
-   Batch ready;
+   _fdTable.ForEach([this](FdTable::Entry& entry) {
+      for (int events : {POLLIN, POLLOUT}) {
+         Ref<IoWorker> dropped;
+         Guard guard(entry.lock);
+         if (entry[events].worker) dropped = _fdTable.Remove(entry, events);
+      }
+   });
+   RefVector<IoWorker> displaced;
    RefVector<TimedWorker> timers;
    Guard guard(_lock);
    _closed = true;
-   registrations.swap(_fdTable);
-   ready.swap(_ready);
+   displaced.swap(_displaced);
    for (auto& [key, timer] : _timers) timers.push_back(std::move(timer));
 }
 

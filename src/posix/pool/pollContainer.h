@@ -2,13 +2,9 @@
 
 #include <sys/epoll.h>
 
-#include <array>
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
-#include <list>
 #include <map>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -16,32 +12,40 @@
 #include <tavrik/ref.h>
 
 #include "posix/descriptor.h"
-#include "posix/pool/briefLock.h"
+#include "posix/pool/fdTable.h"
 #include "posix/pool/threadPoolHelper.h"
+#include "posix/thread/briefLock.h"
 
 namespace Tavrik::System {
 
 // What a pool waits for: descriptors and timers. Any number of threads may wait at once; each event
 // reaches one of them, the one that began to wait last. Others add and remove meanwhile, without
 // disturbing them, and what is idle costs nothing.
+//
+// A descriptor that is read again and again may be put into a lane. While the lanes are apart, only
+// PollLane reports it.
 class PollContainer : public ObjectImpl {
 public:
    // Entries for descriptors; one is the container's own.
    static constexpr int kCapacity = 8192;
    // So long after a new registration comes the search for descriptors that have been closed.
    static constexpr int64_t kCheckInterval = 1000000;
+   // Instead of a lane's index. The second: where the descriptor was last, or else the next in
+   // turn.
+   static constexpr int kNoLane = FdTable::kNoLane, kAnyLane = -2;
 
-   PollContainer();
+   explicit PollContainer(int lanes = 0);
 
-   // Names one registration or timer.
-   int64_t MakeNumber() { return ++_lastNumber; }
+   // Each names one registration, or one timer.
+   static int64_t MakeNumber();
+   int64_t MakeTimerNumber() { return ++_lastTimerNumber; }
 
-   // Returns whether the worker has been able to do its I/O at once: DoPoll will not return it
+   // Returns whether the worker has been able to do its I/O at once: no pass will return it
    // then. Throws InvalidStateException after Stop, AlreadyExistsException when the descriptor has
    // a registration for that direction, and FullException.
-   bool AddIoWorker(Ref<IoWorker> const& worker, int64_t number);
-   // Returns the worker when it was still pending, and then DoPoll will not. In any case no
-   // thread touches the worker's descriptor or buffer any more. Not from within DoPoll.
+   bool AddIoWorker(Ref<IoWorker> const& worker, int64_t number, int lane = kNoLane);
+   // Returns the worker when it was still pending, and then no pass will. In any case no
+   // thread touches the worker's descriptor or buffer any more. Not from within a pass.
    Ref<IoWorker> RemoveIoWorker(int handle, int events, int64_t number);
 
    void AddTimer(Ref<TimedWorker> const& worker, int64_t number);
@@ -49,70 +53,71 @@ public:
    bool RemoveTimer(int64_t dueTime, int64_t number);
 
    // One pass: waits until something is ready, does the I/O, and appends what has finished. A
-   // negative time means no limit. False after Stop.
-   bool DoPoll(RefVector<Worker>& finished, int milliseconds = -1);
-   // Has to follow every pass. Appends the timers that have ended it, in the order of their due
+   // negative time means no limit.
+   void DoPoll(RefVector<Worker>& finished, int milliseconds = -1);
+   // Has to follow every DoPoll. Appends the timers that have ended it, in the order of their due
    // times.
    void TakeDueTimers(RefVector<Worker>& finished);
-   // From the first call to the second, no pass waits.
+   // From the first call to the second, no DoPoll waits.
    void Interrupt();
    void Resume();
+
+   // A pass over one lane. Nothing but its readers ends the wait early.
+   void PollLane(int lane, RefVector<Worker>& finished, int milliseconds);
+   // For one thread only. Joining them again may fail for want of memory: then it has to be
+   // repeated.
+   void SetLanesApart(bool apart);
+   bool AreLanesApart() const { return _areLanesApart; }
+
    // Ends the current passes and all later ones.
    void Stop();
    // After the last pass: lets go of all that is still pending. Removing goes on working.
    void Close();
 
 private:
-   struct Registration {
-      Ref<IoWorker> worker;  // null: none
-      int64_t number = 0;
-   };
-   // By descriptor, as the kernel's own table: for reading and for writing.
-   using FdTable = std::vector<std::array<Registration, 2>>;
-   struct ReadyIo {
-      Registration registration;
-      int revents;
-   };
-   using Batch = std::vector<ReadyIo>;
-
+   Descriptor const& GetSet(int events, int lane) const;
    // Has the kernel report the registration. Returns the error number.
-   int Watch(int operation, IoWorker const& worker, int64_t number);
-   void HandleUnwatchable(IoWorker const& worker, int64_t number, int error);
-   int WaitForEvents(epoll_event* events, int milliseconds);
+   int Watch(int operation, IoWorker const& worker, int64_t number, int lane);
+   int Insert(FdTable::Entry& entry, Ref<IoWorker> const& worker, int64_t number, int& lane);
+   int StartAnew(FdTable::Entry& entry, IoWorker const& worker);
+   void Displace(FdTable::Entry& entry, int events);
+   Ref<IoWorker> Withdraw(FdTable::Entry& entry, int events, int64_t number);
+   void ReportUnwatchable(IoWorker const& worker, int64_t number, int revents);
+   void PlanCheck();
+
+   void Collect(int set, RefVector<Worker>& finished, int milliseconds);
+   void Process(epoll_event const& event, RefVector<Worker>& finished);
+   void CollectUnreported(RefVector<Worker>& finished);
+   void CollectClosed(RefVector<Worker>& finished);
 
    // With _lock held.
-   bool Insert(Ref<IoWorker> const& worker, int64_t number);
-   Registration* Find(int handle, int events);
-   Registration* Find(int handle, int events, int64_t number);
-   Ref<IoWorker> Remove(Registration& registration);
-   void Take(Registration& registration, int revents);
-   bool IsBeingProcessed(int64_t number) const;
    void InsertTimer(int64_t dueTime, int64_t number, Ref<TimedWorker> const& worker);
    void SetAlarm();
-   void TakeEvents(std::span<epoll_event const> events);
-   void FindClosedDescriptors();
 
-   // The kernel's sets. That of the writers is a member of the other one.
+   // The kernel's sets. The others are members of the first one: the lanes, unless they are apart.
    Descriptor const _readers;
    Descriptor const _writers;
+   std::vector<Descriptor> _lanes;
+   bool _areLanesApart = true;
    Descriptor const _alarm;
    Descriptor const _bell;  // readable while no pass is to wait
+   std::atomic<bool> _stopped = false;
+   std::atomic<bool> _willCheck = false;
+   FdTable _fdTable{kCapacity - 1};
+
+   alignas(64) std::atomic<int64_t> _lastTimerNumber = 0;
+   std::atomic<unsigned> _lastLane = 0;
    std::atomic<bool> _alarmRang = false;
 
-   alignas(64) std::atomic<int64_t> _lastNumber = 0;
+   // Guards all that follows. It may be taken under the lock of a descriptor.
    BriefLock _lock;
-   bool _stopped = false;
    bool _closed = false;
-   FdTable _fdTable;
-   int _fdCount = 0;
-   Batch _ready;  // has left the table, for the next pass
-   // By due time and number. An empty one stands for FindClosedDescriptors.
+   // By due time and number. An empty one stands for CollectClosed.
    std::map<std::pair<int64_t, int64_t>, Ref<TimedWorker>> _timers;
-   bool _willCheck = false;
-
-   std::list<Batch> _processing;  // a pass does their I/O
-   std::list<Batch> _spare;       // keep their memory
-   std::condition_variable _ioDone;
+   // What the kernel will not report, for the next pass.
+   std::vector<epoll_event> _unwatchable;
+   RefVector<IoWorker> _displaced;
+   bool _isCheckDue = false;
 };
 
 }

@@ -67,8 +67,10 @@ static int CountProcessors() {
 ThreadPoolPosix::ThreadPoolPosix(Service::Config::View* config)
    : _logger(MakeLogger()),
      _settings(*config, _logger.Get()),
-     _poller(MakeRef<PollContainer>()),
-     _pace(CountProcessors()) {}
+     _lanes(std::min(CountProcessors(), kMaxLanes)),
+     _poller(MakeRef<PollContainer>(_lanes.size())),
+     _pace(CountProcessors()),
+     _lanePolicy(_lanes.size(), std::min(CountProcessors(), _settings[ThreadLabel::Io].realMax)) {}
 
 ThreadPoolPosix::~ThreadPoolPosix() {
    if (_lastToLeave) pthread_detach(*_lastToLeave);  // nobody has waited long enough
@@ -188,6 +190,7 @@ void ThreadPoolPosix::BeginShutdown() {
    {
       Guard guard(_workLock);
       _shuttingDown = true;
+      CloseLanes();
       for (WorkerThread* worker : _sleepers) worker->wakeup->notify_one();
    }
    _poller->Stop();

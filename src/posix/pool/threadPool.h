@@ -12,19 +12,21 @@
 
 #include <tavrik/system/threadPool.h>
 
-#include "posix/pool/briefLock.h"
 #include "posix/pool/ioTicket.h"
+#include "posix/pool/lane.h"
+#include "posix/pool/lanePolicy.h"
 #include "posix/pool/pace.h"
 #include "posix/pool/pollContainer.h"
 #include "posix/pool/threadPoolHelper.h"
 #include "posix/pool/threadPoolSettings.h"
 #include "posix/pool/workQueue.h"
+#include "posix/thread/briefLock.h"
 
 namespace Tavrik::System {
 
 // Worker threads, more of them while all are busy, run the queue's items. One that finds none does
 // the I/O of the registrations that are ready and queues what has finished; the poll thread does so
-// whenever no worker does.
+// whenever no worker does. In a flood of quick requests, lanes take them past the queue.
 //
 // Registrations are for one time each: whoever wants more registers again. `handle` is set before
 // the completion can run. Buffers stay the caller's and must remain valid until then.
@@ -92,6 +94,8 @@ private:
    class TimerItem;
    class IoCancel;
 
+   static constexpr int kMaxLanes = 8;
+
    // A thread's work for the pool: GetThreadPool works there meanwhile.
    class [[nodiscard]] Enlistment {
    public:
@@ -153,6 +157,13 @@ private:
    void RunItems(WorkerThread self);
    Ref<Worker> NextItem(WorkerThread& self);
    void RunItem(Worker& item);
+   void InvokeItem(Worker& item);
+
+   bool IsDriving() const;
+   bool KeepInLane(Ref<Worker>& item, Ref<Worker>& earlier) const;
+   int ChooseLane(IoWorker const& worker) const;
+   void EnterLane(Lane& lane);
+   void DriveLane(WorkerThread& self);
 
    // With _workLock held.
    void QueueCollected(RefVector<Worker>& collected);
@@ -165,6 +176,16 @@ private:
    bool MayLeave() const;
    void WorkerLeft();
    void OwnThreadLeft();
+   bool HasRoom(ThreadLabel label, int items) const;
+   bool IsShortOfRoom() const;
+   // What these leave in the queue, the poll thread finds a worker for.
+   void SteerLanes(int64_t now);
+   void JudgeLanes(int64_t period);
+   Lane::Tally TakeTally(Lane& lane);
+   void OpenLanes();
+   void CloseLanes();
+   void CallDriver(Lane& lane);
+   void DismissDriver(Lane& lane);
    // The same, but they let it go for a while.
    void StartOwnThread(void (ThreadPoolPosix::*body)());
    Ref<Worker> WaitForItem(WorkerThread& self);
@@ -177,10 +198,12 @@ private:
    Ref<Service::Logger> _logger;
    ThreadPoolSettings const _settings;
    Ref<Service::Logger> _tcpLogger;  // is sTCPLog while the pool has threads of its own
+   std::vector<Lane> _lanes;
+   std::atomic<bool> _areLanesOpen = false;  // changed with _workLock held
    Ref<PollContainer> _poller;
 
-   // Guards all that follows. The two atomic flags may be read without it. The container's lock
-   // may be taken under it.
+   // Guards all that follows. The two atomic flags may be read without it. The lock of the
+   // container's timers and those of the lanes may be taken under it.
    alignas(64) BriefLock _workLock;
    std::atomic<bool> _shuttingDown = false;
    std::atomic<bool> _lentDismissed = false;
@@ -194,6 +217,8 @@ private:
    std::array<int, kThreadLabelCount> _currentThreads = {};
    int64_t _startFailedAt = 0;
    Pace _pace;
+   LanePolicy _lanePolicy;
+   int64_t _workItemsBefore = 0;  // the policy's current period
 
    // The idle workers. Who fell asleep last is woken first.
    std::vector<WorkerThread*> _sleepers;

@@ -75,11 +75,14 @@ public:
    virtual bool TryFirstIo() { return false; }
    virtual void ProcessIo(int revents) = 0;
    virtual void ProcessCancellation() { SetCanceled(); }
+   // Whether it waits for bytes to read.
+   virtual bool IsReader() const { return _events == POLLIN; }
 
    int const _handle;
    int const _events;
-   // For the container: whether the kernel has been told of it.
-   std::atomic<bool> _isWatched = false;
+   // For the container: who is to report it. The kernel can't watch a file.
+   enum class Watcher { NobodyYet, Kernel, Container };
+   std::atomic<Watcher> _watcher = Watcher::NobodyYet;
 
 protected:
    // ProcessIo, if the descriptor is ready now.
@@ -179,6 +182,7 @@ public:
    Acceptor(int handle, Completion const& functor) : SocketWatcher(handle, POLLIN, functor) {}
    // Under load the next connection waits already.
    bool TryIo() override { return ProcessIoIfReady(); }
+   bool IsReader() const override { return false; }
 
 protected:
    char const* GetName() const override { return "Acceptor"; }

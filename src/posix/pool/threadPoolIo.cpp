@@ -83,7 +83,7 @@ void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, IoTicket& ticket)
 
 void ThreadPoolPosix::Register(Ref<IoWorker> const& worker, int64_t number) {
    TAVRIK_LOG(_tcpLogger, info, "AddIoWorker handle=%1 %2", worker->_handle, worker);
-   if (_poller->AddIoWorker(worker, number)) Append(worker);
+   if (_poller->AddIoWorker(worker, number, ChooseLane(*worker))) Append(worker);
 }
 
 IoTicket::IoTicket() = default;
@@ -130,7 +130,7 @@ void ThreadPoolPosix::AddTimer(ThreadLabel label, Functor<void> const& function,
                                int64_t delayMicroseconds, Ref<ScheduledItem>& handle) {
    if (delayMicroseconds < 0) throw InvalidArgumentException();
    int64_t const dueTime = DeadlineAfter(delayMicroseconds);
-   int64_t const number = _poller->MakeNumber();
+   int64_t const number = _poller->MakeTimerNumber();
    Ref<TimedWorker> const worker(new TimedWorker(function, dueTime, label));
    Ref<ScheduledItem> other(new TimerItem(_poller, dueTime, number));
    handle.Swap(other);
@@ -144,18 +144,22 @@ void ThreadPoolPosix::RunPollThread() {
    RefVector<Worker> collected;
    for (bool isBrisk = false; !_shuttingDown;) {
       if (isBrisk) GetThisThread()->Sleep(Pace::kTick);
-      if (!Poll(collected, isBrisk ? 0 : -1))
+      int const patience = _poller->AreLanesApart() ? Pace::kTick / 1000 : -1;
+      if (!Poll(collected, isBrisk ? 0 : patience))
          GetThisThread()->Sleep(100000);  // it may well fail again at once
       Wakeup wakeup;
       {
          Guard guard(_workLock);
          if (_isRecalling) _workLock.Wait(_recallDone);  // no pass would wait meanwhile
          QueueCollected(collected);
-         _pace.Measure(GetMonotonicTime());
+         int64_t const now = GetMonotonicTime();
+         _pace.Measure(now);
+         SteerLanes(now);
          isBrisk = _pace.IsBrisk();
          wakeup = FindWorker();
       }
       if (wakeup) wakeup->notify_one();
+      _poller->SetLanesApart(_areLanesOpen);
    }
    _poller->Stop();  // whoever has asked for the shutdown may not have come so far
    _poller->Close();

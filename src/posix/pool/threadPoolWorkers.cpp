@@ -39,10 +39,13 @@ void ThreadPoolPosix::ScheduleIOCompletion(Exception* error, int value,
 
 // An item that nobody is left to run goes after the lock.
 void ThreadPoolPosix::Append(Ref<Worker> item) {
+   Ref<Worker> earlier;
+   if (KeepInLane(item, earlier)) return;
    Wakeup wakeup;
    {
       Guard guard(_workLock);
       if (_queueClosed) return;
+      if (earlier) _workQueue.Push(std::move(earlier));
       _workQueue.Push(std::move(item));
       wakeup = FindWorker();
    }
@@ -69,6 +72,7 @@ bool ThreadPoolPosix::ThreadRun() {
 void ThreadPoolPosix::DismissLentThreads() {
    Guard guard(_workLock);
    _lentDismissed = true;
+   CloseLanes();
    for (WorkerThread* worker : _sleepers) worker->wakeup->notify_one();
    RecallCollectors();
 }
@@ -81,12 +85,10 @@ void ThreadPoolPosix::RunItems(WorkerThread self) {
    Enlistment enlistment(this);
    Finally leave([] { sGroup = nullptr; });
    while (Ref<Worker> item = NextItem(self)) {
-      sGroup = &_settings[item->_label];
       int64_t const begin = GetMonotonicTime();
       RunItem(*item);
       self.duration = GetMonotonicTime() - begin;
-      if (ImpersonatorPosix::IsImpersonating())
-         ImpersonatorPosix::LeaveForgottenUser(_logger, "Worker: An item");
+      DriveLane(self);  // if that item has entered one
    }
 }
 
@@ -223,7 +225,7 @@ bool ThreadPoolPosix::NeedsAnotherWorker() const {
    if (int const coming = _pace.GetMoving() + _claimedWorkers; coming > 0 && _pace.KeepsUp(coming))
       if (coming >= _pace.GetProcessors() || coming * kItemsPerWorker > waiting) return false;
    return std::ranges::any_of(_workQueue.GetOrder(), [this](ThreadLabel label) {
-      return _workQueue.Has(label) && _currentThreads[int(label)] < _settings[label].realMax;
+      return _workQueue.Has(label) && HasRoom(label, 1);
    });
 }
 
@@ -283,6 +285,13 @@ struct UncatchableTestException {};
 }
 
 void ThreadPoolPosix::RunItem(Worker& item) {
+   sGroup = &_settings[item._label];
+   InvokeItem(item);
+   if (ImpersonatorPosix::IsImpersonating())
+      ImpersonatorPosix::LeaveForgottenUser(_logger, "Worker: An item");
+}
+
+void ThreadPoolPosix::InvokeItem(Worker& item) {
    auto invoke = [&] {
       PerfCounter::PublishedAccumulatorMap::TlsScope scope;
       item.InvokeWork();

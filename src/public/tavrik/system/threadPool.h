@@ -10,11 +10,14 @@
 
 namespace Tavrik::System {
 
-// The engine that runs all asynchronous work: worker threads take items from one queue, and one
-// poll thread completes I/O registrations and timers into that queue. Every functor runs on a
-// worker, with no pool lock held. An item that throws is logged, and the worker goes on. Handles
-// are set before their functions can run. A process runs one pool at a time: the next one may be
-// made when all threads of the last one have ended.
+// The engine that runs all asynchronous work: worker threads take items from one queue, and idle
+// workers or the poll thread complete I/O registrations and timers into that queue. Every functor
+// runs on a worker, with no pool lock held. An item that throws is logged, and the worker goes on.
+// Handles are set before their functions can run. A process runs one pool at a time: the next one
+// may be made when all threads of the last one have ended.
+//
+// At tens of thousands of quick items a second, each of a few workers keeps to its own connections.
+// An item that blocks just then delays those by two milliseconds at most.
 //
 // Items belong to two groups that are limited apart: I/O (completions and pollables) and tasks
 // (work items and timers). So ten work items that block hold up every timer, and all other work
