@@ -3,6 +3,8 @@
 #include <tavrik/soap/bodyHandler.h>
 #include <tavrik/xml/parserPool.h>
 
+#include "system/perProcessor.h"
+
 namespace Tavrik::Soap {
 
 namespace {
@@ -47,12 +49,12 @@ private:
 
 // Its parsers keep their DepthLimit, so it is nobody else's.
 Xml::XMLParserPool* GetXmlParserPool() {
-   static auto* const pool = [] {
-      auto* const made = new Ref<Xml::XMLParserPool>;
-      Xml::CreateXMLParserPool(*made);
+   static auto* const pools = [] {
+      auto* const made = new System::PerProcessor<Ref<Xml::XMLParserPool>>;
+      for (Ref<Xml::XMLParserPool>& pool : made->GetAll()) Xml::CreateXMLParserPool(pool);
       return made;
    }();
-   return pool->Get();
+   return pools->Get().Get();
 }
 
 Ref<Xml::Document> ParseDocument(Reader* reader) {

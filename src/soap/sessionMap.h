@@ -2,11 +2,12 @@
 
 #include <cstdint>
 #include <list>
-#include <map>
 #include <string>
+#include <unordered_map>
 
 #include <tavrik/sessionMixin.h>
-#include <tavrik/system/nativeMutex.h>
+
+#include "posix/thread/briefLock.h"
 
 namespace Tavrik::Soap {
 
@@ -53,9 +54,9 @@ private:
    void Erase(Entries::iterator entry);
 
    // No read-write lock: its every release would wake all who wait to make a session.
-   System::NativeMutex _lock;
+   System::BriefLock _lock;
    Entries _entries;  // the oldest first
-   std::map<std::string, Entries::iterator> _bySoapId;
+   std::unordered_map<std::string, Entries::iterator> _bySoapId;
    int _timeoutMinutes = 30;
    int _maxCount = 500;
 };

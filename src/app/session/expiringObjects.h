@@ -1,11 +1,14 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
-#include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include <tavrik/ref.h>
 
@@ -24,22 +27,26 @@ public:
       return found == _objects.end() ? nullptr : found->second.object.Get();
    }
 
+   // In the order of the ids.
    void AppendTo(RefList<T>& list) const {
-      for (auto const& [id, filed] : _objects) list.push_back(filed.object);
+      std::vector<std::pair<std::string_view, T*>> all;
+      for (auto const& [id, filed] : _objects) all.emplace_back(id, filed.object.Get());
+      std::ranges::sort(all);
+      for (auto const& [id, object] : all) list.push_back(object);
    }
 
    // Files a new object, or one that is here already under its new time. A negative time is never.
    void File(std::string const& id, T* object, int64_t expiration) {
-      auto const entry = _objects.try_emplace(id, Filed{object, expiration}).first;
-      _order.erase({entry->second.expiration, entry->first});
-      entry->second.expiration = expiration;
-      if (expiration >= 0) _order.emplace(expiration, entry->first);
+      auto const entry = _objects.try_emplace(id, Filed{object}).first;
+      auto& place = entry->second.place;
+      if (place) _order.erase(*std::exchange(place, {}));
+      if (expiration >= 0) place = _order.emplace_hint(_order.end(), expiration, entry->first);
    }
 
    Ref<T> Remove(std::string const& id) {
       auto const entry = _objects.find(id);
       if (entry == _objects.end()) return nullptr;
-      _order.erase({entry->second.expiration, entry->first});
+      if (entry->second.place) _order.erase(*entry->second.place);
       return std::move(_objects.extract(entry).mapped().object);
    }
 
@@ -55,13 +62,15 @@ public:
    }
 
 private:
+   using Order = std::set<std::pair<int64_t, std::string_view>>;  // the ids are the map's keys
+
    struct Filed {
       Ref<T> object;
-      int64_t expiration;
+      std::optional<Order::iterator> place = {};
    };
 
-   std::map<std::string, Filed> _objects;
-   std::set<std::pair<int64_t, std::string_view>> _order;  // the ids are the map's keys
+   std::unordered_map<std::string, Filed> _objects;
+   Order _order;
    ExpiryTimer _timer;
 };
 

@@ -31,10 +31,10 @@ size_t constexpr kGroupSize = 8;
 
 std::string ToText(UuidBytes const& id) {
    std::string text;
+   text.reserve(3 * id.size());
    for (size_t i = 0; i < id.size(); ++i) {
-      char byte[4];
-      snprintf(byte, sizeof byte, "%s%02x", i == 0 ? "" : i == kGroupSize ? "-" : " ", id[i]);
-      text += byte;
+      if (i > 0) text += i == kGroupSize ? '-' : ' ';
+      for (int digit : {id[i] >> 4, id[i] & 15}) text += "0123456789abcdef"[digit];
    }
    return text;
 }

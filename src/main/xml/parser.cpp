@@ -4,6 +4,7 @@
 #include <expat.h>
 
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 #include <memory>
@@ -36,6 +37,17 @@ Expat CreateExpat() {
    Expat expat(XML_ParserCreate(nullptr));
    if (!expat) throw std::bad_alloc();
    return expat;
+}
+
+// The secret that keeps documents from making their names collide. By itself Expat would ask the
+// system for a new one for each document.
+unsigned long GetHashSalt() {
+   static unsigned long const salt = [] {
+      unsigned long random;
+      arc4random_buf(&random, sizeof(random));
+      return random;
+   }();
+   return salt;
 }
 
 // Unlike a StringReader it reads the caller's text itself, not a copy.
@@ -102,6 +114,7 @@ void XMLParserImpl::Reset() {
       XML_ParserReset(_expat.get(), nullptr);
    else
       _expat = CreateExpat();
+   XML_SetHashSalt(_expat.get(), GetHashSalt());
    XML_SetBillionLaughsAttackProtectionActivationThreshold(_expat.get(), kUncountedExpansion);
    XML_SetBillionLaughsAttackProtectionMaximumAmplification(_expat.get(), kMaxExpansion);
    SetCallbacks();

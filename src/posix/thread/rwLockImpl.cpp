@@ -5,7 +5,6 @@
 #include <tavrik/assert.h>
 #include <tavrik/finally.h>
 #include <tavrik/system/guard.h>
-#include <tavrik/system/systemFactory.h>
 
 #include "system/factoryParts.h"
 #include "system/perThread.h"
@@ -33,17 +32,12 @@ RWLockImpl::ThreadLocksHolder& RWLockImpl::GetThreadLocks() {
    return holder.Get();
 }
 
-RWLockImpl::RWLockImpl() {
-   GetSystemFactory()->CreateCondition(_condition);
-   GetSystemFactory()->CreateSimpleMutex(_mutex);
-}
-
 void RWLockImpl::ReadLock() {
    int& hold = GetThreadLocks()[this];
    TAVRIK_ASSERT_TEXT(hold >= 0, "locks.find(this) == locks.end()");
    {
-      Guard guard(_mutex);
-      while (_state < 0) _condition->Wait(_mutex.Get());
+      Guard guard(_lock);
+      _lock.WaitUntil(_condition, [this] { return _state >= 0; });
       _state++;
    }
    hold++;
@@ -53,8 +47,8 @@ void RWLockImpl::WriteLock() {
    int& hold = GetThreadLocks()[this];
    TAVRIK_ASSERT_TEXT(hold == 0, "locks.find(this) == locks.end()");
    {
-      Guard guard(_mutex);
-      while (_state != 0) _condition->Wait(_mutex.Get());
+      Guard guard(_lock);
+      _lock.WaitUntil(_condition, [this] { return _state == 0; });
       _state = -1;
    }
    hold = -1;
@@ -65,14 +59,14 @@ void RWLockImpl::Unlock() {
    int& hold = locks[this];
    TAVRIK_ASSERT_TEXT(hold != 0, "it != locks.end()");
    {
-      Guard guard(_mutex);
+      Guard guard(_lock);
       if (_state < 0) {
          _state = 0;
-         _condition->Broadcast();
+         _condition.notify_all();
       } else if (--_state == 0) {
-         _condition->Signal();  // readers never wait for readers: one of the writers goes on
+         _condition.notify_one();  // readers never wait for readers: one of the writers goes on
       } else if (_upgrading && _state == 1) {
-         _condition->Broadcast();
+         _condition.notify_all();
       }
    }
    if (hold > 1)
@@ -85,11 +79,11 @@ bool RWLockImpl::UpgradeReadLock() {
    int& hold = GetThreadLocks()[this];
    TAVRIK_ASSERT_TEXT(hold == 1, "it != locks.end() && it->second == 1");
    {
-      Guard guard(_mutex);
+      Guard guard(_lock);
       if (_upgrading) return false;
       _upgrading = true;
       Finally upgraded([this] { _upgrading = false; });
-      while (_state != 1) _condition->Wait(_mutex.Get());
+      _lock.WaitUntil(_condition, [this] { return _state == 1; });
       _state = -1;
    }
    hold = -1;
@@ -100,9 +94,9 @@ void RWLockImpl::DowngradeWriteLock() {
    int& hold = GetThreadLocks()[this];
    TAVRIK_ASSERT_TEXT(hold == -1, "it != locks.end() && it->second == -1");
    {
-      Guard guard(_mutex);
+      Guard guard(_lock);
       _state = 1;
-      _condition->Broadcast();
+      _condition.notify_all();
    }
    hold = 1;
 }

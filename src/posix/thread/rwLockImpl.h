@@ -1,16 +1,16 @@
 #pragma once
 
+#include <condition_variable>
 #include <vector>
 
-#include <tavrik/system/mutex.h>
 #include <tavrik/system/rwLock.h>
+
+#include "posix/thread/briefLock.h"
 
 namespace Tavrik::System {
 
 class RWLockImpl : public ObjectImpl, public virtual RWLock {
 public:
-   RWLockImpl();
-
    void ReadLock() override;
    void WriteLock() override;
    void Unlock() override;
@@ -42,8 +42,8 @@ private:
 
    int _state = 0;           // the number of read locks, or -1 while a writer holds it
    bool _upgrading = false;  // a reader waits until it is the only one
-   Ref<Condition> _condition;
-   Ref<Mutex> _mutex;
+   BriefLock _lock;
+   std::condition_variable _condition;
 };
 
 }
