@@ -11,7 +11,8 @@ bool Lane::Enter() {
    Guard guard(_lock);
    if (_driver) return false;
    _driver = pthread_self();
-   _label = ThreadLabel::Io;
+   _label = ThreadLabel::Task;  // that has brought him here
+   _finished = 0;
    return true;
 }
 
@@ -20,6 +21,7 @@ bool Lane::Next(RefVector<Worker>& collected, Ref<Worker>& item) {
    Guard guard(_lock);
    if (!IsCallerDriver()) return false;
    if (_begin) {
+      _finished++;
       _tally.items++;
       _tally.busy += now - std::exchange(_begin, 0);
    }
@@ -66,13 +68,23 @@ bool Lane::IsStalled(int64_t time) {
    return isStalled;
 }
 
-std::optional<ThreadLabel> Lane::Vacate(WorkQueue& queue) {
+bool Lane::HasMadeProgress() {
+   constexpr int kFew = 8;
+   Guard guard(_lock);
+   return _finished > kFew;
+}
+
+std::optional<ThreadLabel> Lane::Vacate() {
    Guard guard(_lock);
    if (!std::exchange(_driver, {})) return {};
-   if (_followUp) queue.Push(std::move(_followUp));
-   while (_taken < _items.size()) queue.Push(std::move(_items[_taken++]));
    _begin = 0;
    return _label;
+}
+
+void Lane::MoveItems(WorkQueue& queue) {
+   Guard guard(_lock);
+   if (_followUp) queue.Push(std::move(_followUp));
+   while (_taken < _items.size()) queue.Push(std::move(_items[_taken++]));
 }
 
 Lane::Tally Lane::TakeTally() {

@@ -40,8 +40,12 @@ public:
 
    // Whether the driver has been at one item since before then.
    bool IsStalled(int64_t time);
-   // Moves the items to the queue. Returns the group of the driver's last item; none: no driver.
-   std::optional<ThreadLabel> Vacate(WorkQueue& queue);
+   // Whether the last driver has finished more than a few.
+   bool HasMadeProgress();
+   // Returns the group of the driver's last item; none: there is no driver.
+   std::optional<ThreadLabel> Vacate();
+   // While it is vacant.
+   void MoveItems(WorkQueue& queue);
    Tally TakeTally();
    void Divert(int registrations, int toLane);
 
@@ -57,12 +61,13 @@ private:
    size_t _taken = 0;  // of them
    Ref<Worker> _followUp;
    int _chain = 0;
+   int64_t _finished = 0;  // by the driver
    Tally _tally;
    int _diversions = 0;
    int _divertTo = 0;
 
    // Of the driver's last item.
-   ThreadLabel _label = ThreadLabel::Io;
+   ThreadLabel _label = ThreadLabel::Task;
    int64_t _begin = 0;  // 0: it has ended
    bool _hasScheduled = false;
 };

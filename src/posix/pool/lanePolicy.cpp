@@ -7,21 +7,23 @@ namespace Tavrik::System {
 
 // The lanes open at one event in so much time, and close at half of that rate.
 constexpr int64_t kTimePerEvent = 50;
+// At first the drivers share their processors with those who work off the queue.
+constexpr int64_t kRunningIn = 5 * LanePolicy::kPeriod;
 
 std::optional<int64_t> LanePolicy::EndPeriod(int64_t now) {
    if (now - _periodBegin < kPeriod) return {};
    return now - std::exchange(_periodBegin, now);
 }
 
-bool LanePolicy::IsWorthATry(Pace const& pace, int64_t events, int64_t period) const {
+bool LanePolicy::IsWorthATry(Pace const& pace, int64_t missed, int64_t period) const {
    if (_isEager) return true;
-   return pace.IsBrisk() && events * kTimePerEvent >= period && _periodBegin >= _nextTry;
+   return pace.IsBrisk() && missed * kTimePerEvent >= period && _periodBegin >= _nextTry;
 }
 
 // In a lane the items wait for one another. So they have to be quick, and quicker yet where there
 // are more processors than lanes; and few may be so slow that the lane needs another driver.
-bool LanePolicy::Pays(std::span<Lane::Tally const> tallies, int64_t period) const {
-   if (_isEager) return true;
+bool LanePolicy::Pays(std::span<Lane::Tally const> tallies, int64_t missed, int64_t period) const {
+   if (_isEager || _periodBegin - _openedAt < kRunningIn) return true;
    Lane::Tally all;
    for (Lane::Tally const& tally : tallies) {
       all.events += tally.events;
@@ -29,7 +31,7 @@ bool LanePolicy::Pays(std::span<Lane::Tally const> tallies, int64_t period) cons
       all.busy += tally.busy;
       all.stalls += tally.stalls;
    }
-   return 2 * all.events * kTimePerEvent >= period &&
+   return 2 * (all.events + missed) * kTimePerEvent >= period &&
           all.busy * _workers <= all.items * Pace::kQuickItem * _lanes &&
           4 * all.stalls * Pace::kTick <= period * _lanes;
 }

@@ -28,10 +28,10 @@ public:
    // The length of the period that ends now; none: it goes on.
    std::optional<int64_t> EndPeriod(int64_t now);
 
-   // While they are closed: the pool has collected so many events in the period.
-   bool IsWorthATry(Pace const& pace, int64_t events, int64_t period) const;
-   // While they are open.
-   bool Pays(std::span<Lane::Tally const> tallies, int64_t period) const;
+   // While they are closed. They have missed so many events in the period.
+   bool IsWorthATry(Pace const& pace, int64_t missed, int64_t period) const;
+   // While they are open, and perhaps still filling.
+   bool Pays(std::span<Lane::Tally const> tallies, int64_t missed, int64_t period) const;
    static std::optional<Move> Balance(std::span<Lane::Tally const> tallies);
 
    // In the current period. Each try that ends soon doubles the pause before the next.

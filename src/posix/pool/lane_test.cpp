@@ -66,7 +66,8 @@ TEST_F(LaneItems, AStuckDriverLosesAllButHisItem) {
    Schedule(Item('1', ThreadLabel::Task));
    RunNext();
    Schedule(Item('2'));
-   EXPECT_EQ(lane.Vacate(queue), ThreadLabel::Task);
+   EXPECT_EQ(lane.Vacate(), ThreadLabel::Task);
+   lane.MoveItems(queue);
    Schedule(Item('3'));
    Ref<Worker> item;
    EXPECT_FALSE(lane.Next(collected, item));
@@ -81,8 +82,12 @@ TEST(LanePolicy, LanesPayForManyQuickItemsOnly) {
            {"quiet", {.events = 30, .items = 30, .busy = 300}, 1, false},
            {"slow items", {.events = 120, .items = 120, .busy = 9000}, 1, false},
            {"some block", {.events = 300, .items = 300, .busy = 3000, .stalls = 4}, 1, false},
-           {"processors to spare", {.events = 300, .items = 300, .busy = 9000}, 3, false}})
-      EXPECT_EQ(LanePolicy(1, workers).Pays({&tally, 1}, 10'000), pays) << name;
+           {"processors to spare", {.events = 300, .items = 300, .busy = 9000}, 3, false}}) {
+      LanePolicy policy(1, workers);
+      policy.Opened();
+      policy.EndPeriod(1'000'000);
+      EXPECT_EQ(policy.Pays({&tally, 1}, 0, 10'000), pays) << name;
+   }
 }
 
 TEST(LanePolicy, OnlyABacklogIsMoved) {

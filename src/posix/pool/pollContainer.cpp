@@ -28,7 +28,7 @@ using Watcher = IoWorker::Watcher;
 // So many descriptors a pass and a set: the first completions need not wait for the last.
 constexpr int kMaxEvents = 128;
 // For a connection that ends sooner the move isn't worth it.
-constexpr int kReadersBeforeLane = 8;
+constexpr int kReadersBeforeLane = 3;
 
 // An event names a registration by its number, descriptor and direction; or else one of the
 // container's own descriptors, which is the same with the number 0.
@@ -286,6 +286,8 @@ void PollContainer::Process(epoll_event const& event, RefVector<Worker>& finishe
    auto const& [worker, number] = entry[DirectionOf(event)];
    // Otherwise it was cancelled, and perhaps registered anew, since the event was reported.
    if (!worker || uint32_t(number) != NumberOf(event)) return;
+   if (entry.lane == kNoLane && entry.readers == kReadersBeforeLane && worker->IsReader())
+      _missedByLanes++;
    worker->ProcessIo(event.events);
    finished.push_back(_fdTable.Remove(entry, DirectionOf(event)));
 }

@@ -68,6 +68,8 @@ public:
    // repeated.
    void SetLanesApart(bool apart);
    bool AreLanesApart() const { return _areLanesApart; }
+   // The events since the last call that a lane could have had, but had not.
+   int64_t TakeMissedByLanes() { return _missedByLanes.exchange(0); }
 
    // Ends the current passes and all later ones.
    void Stop();
@@ -107,6 +109,7 @@ private:
 
    alignas(64) std::atomic<int64_t> _lastTimerNumber = 0;
    std::atomic<unsigned> _lastLane = 0;
+   std::atomic<int64_t> _missedByLanes = 0;
    std::atomic<bool> _alarmRang = false;
 
    // Guards all that follows. It may be taken under the lock of a descriptor.

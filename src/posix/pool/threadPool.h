@@ -172,6 +172,7 @@ private:
    bool NeedsAnotherWorker() const;
    Wakeup ClaimIdleWorker();
    void RecallCollectors();
+   bool AreProcessorsBusy() const;
    bool MayCollect(WorkerThread const& self) const;
    bool MayLeave() const;
    void WorkerLeft();
@@ -180,11 +181,12 @@ private:
    bool IsShortOfRoom() const;
    // What these leave in the queue, the poll thread finds a worker for.
    void SteerLanes(int64_t now);
-   void JudgeLanes(int64_t period);
+   void JudgeLanes(int64_t missed, int64_t period);
    Lane::Tally TakeTally(Lane& lane);
    void OpenLanes();
    void CloseLanes();
    void CallDriver(Lane& lane);
+   void ReplaceDriver(Lane& lane);
    void DismissDriver(Lane& lane);
    // The same, but they let it go for a while.
    void StartOwnThread(void (ThreadPoolPosix::*body)());
@@ -218,7 +220,8 @@ private:
    int64_t _startFailedAt = 0;
    Pace _pace;
    LanePolicy _lanePolicy;
-   int64_t _workItemsBefore = 0;  // the policy's current period
+   int64_t _lastTick = 0;
+   std::array<int64_t, kThreadLabelCount> _takenSinceTick = {};  // from the queue
 
    // The idle workers. Who fell asleep last is woken first.
    std::vector<WorkerThread*> _sleepers;

@@ -12,9 +12,9 @@
 // out to lanes, one for each processor. A lane's driver collects its events and runs their
 // completions, what these schedule and what they register, and passes no common lock.
 //
-// To the rest of the pool a driver is a worker with one long item, who takes up room in both
-// groups. Each tick the poll thread replaces drivers that have got stuck, and closes all lanes if
-// somebody needs their room.
+// To the rest of the pool a driver is a worker with one long task, and an open lane takes up
+// the room of one I/O item. Each tick the poll thread replaces drivers that have got stuck, and
+// closes all lanes if somebody needs their room.
 namespace Tavrik::System {
 
 static constinit thread_local Lane* sLane = nullptr;
@@ -35,13 +35,10 @@ int ThreadPoolPosix::ChooseLane(IoWorker const& worker) const {
    return sLane->TakeDiversion().value_or(sLane - _lanes.data());
 }
 
-// As an item of the group Io.
+// As a task.
 void ThreadPoolPosix::EnterLane(Lane& lane) {
    Guard guard(_workLock);
-   if (!_areLanesOpen) return;
-   if (!HasRoom(ThreadLabel::Task, 1)) return CloseLanes();
-   if (!lane.Enter()) return;
-   _currentThreads[int(ThreadLabel::Task)]++;
+   if (!_areLanesOpen || !lane.Enter()) return;
    sLane = &lane;
    sDrivingFor = this;
 }
@@ -73,35 +70,38 @@ bool ThreadPoolPosix::HasRoom(ThreadLabel label, int items) const {
    return _currentThreads[int(label)] + items <= _settings[label].realMax;
 }
 
+// A group that is full of quick items has room enough.
 bool ThreadPoolPosix::IsShortOfRoom() const {
-   auto lacksRoom = [this](ThreadLabel label) {
-      return _workQueue.Has(label) && !HasRoom(label, 1);
-   };
-   return lacksRoom(ThreadLabel::Io) || lacksRoom(ThreadLabel::Task) ||
-          (_workQueue.GetSize() > 0 && _totalWorking == _numThreadsRunning);
+   constexpr int kQuickItemsPerTick = 5;
+   return std::ranges::any_of(_workQueue.GetOrder(), [this](ThreadLabel label) {
+      bool const isFull = label != ThreadLabel::Tick && !HasRoom(label, 1);
+      return _workQueue.Has(label) && (isFull || _totalWorking == _numThreadsRunning) &&
+             _takenSinceTick[int(label)] < kQuickItemsPerTick;
+   });
 }
 
 void ThreadPoolPosix::SteerLanes(int64_t now) {
+   if (now - _lastTick < Pace::kTick) return;
    if (_areLanesOpen && IsShortOfRoom()) CloseLanes();
-   if (_areLanesOpen)
-      for (Lane& lane : _lanes)
-         if (lane.IsStalled(now - Pace::kTick)) CallDriver(lane);
+   _lastTick = now;
+   _takenSinceTick = {};
+   for (Lane& lane : _lanes)
+      if (_areLanesOpen && lane.IsStalled(now - Pace::kTick)) ReplaceDriver(lane);
 
    std::optional<int64_t> const period = _lanePolicy.EndPeriod(now);
    if (!period) return;
-   int64_t const events = _statistics.workItems - _workItemsBefore;
+   int64_t const missed = _poller->TakeMissedByLanes();
    if (_areLanesOpen)
-      JudgeLanes(*period);
-   else if (_lanePolicy.IsWorthATry(_pace, events, *period))
+      JudgeLanes(missed, *period);
+   else if (_lanePolicy.IsWorthATry(_pace, missed, *period))
       OpenLanes();
-   _workItemsBefore = _statistics.workItems;
 }
 
-void ThreadPoolPosix::JudgeLanes(int64_t period) {
+void ThreadPoolPosix::JudgeLanes(int64_t missed, int64_t period) {
    std::array<Lane::Tally, kMaxLanes> buffer;
    std::span const tallies(buffer.data(), _lanes.size());
    std::ranges::transform(_lanes, tallies.begin(), [this](Lane& lane) { return TakeTally(lane); });
-   if (!_lanePolicy.Pays(tallies, period)) return CloseLanes();
+   if (!_lanePolicy.Pays(tallies, missed, period)) return CloseLanes();
    if (auto const move = LanePolicy::Balance(tallies))
       _lanes[move->from].Divert(move->registrations, move->to);
 }
@@ -114,32 +114,45 @@ Lane::Tally ThreadPoolPosix::TakeTally(Lane& lane) {
 }
 
 void ThreadPoolPosix::OpenLanes() {
-   int const room = _lanes.size() + 1;
-   if (_shuttingDown || !HasRoom(ThreadLabel::Io, room) || !HasRoom(ThreadLabel::Task, room))
-      return;
+   int const count = _lanes.size();
+   bool const fits =
+      HasRoom(ThreadLabel::Io, count + 1) && count < _settings[ThreadLabel::Task].realMax;
+   if (!fits || _shuttingDown) return;
    _areLanesOpen = true;
    _lanePolicy.Opened();
+   _currentThreads[int(ThreadLabel::Io)] += count;
    for (Lane& lane : _lanes) CallDriver(lane);
 }
 
 void ThreadPoolPosix::CloseLanes() {
    if (!_areLanesOpen.exchange(false)) return;
    _lanePolicy.Closed();
+   _currentThreads[int(ThreadLabel::Io)] -= _lanes.size();
    for (Lane& lane : _lanes) {
       DismissDriver(lane);
+      lane.MoveItems(_workQueue);
       TakeTally(lane);
    }
 }
 
 void ThreadPoolPosix::CallDriver(Lane& lane) {
-   _workQueue.Push(new RegularWork([this, &lane] { EnterLane(lane); }, ThreadLabel::Io));
-   DismissDriver(lane);
+   _workQueue.Push(new RegularWork([this, &lane] { EnterLane(lane); }));
 }
 
-// He may be at his last item for long, and keeps the room for that one only.
+// The items wait for the next driver: in the queue they would wake many workers, who would take the
+// other drivers' processors. But they must not block one after the other.
+void ThreadPoolPosix::ReplaceDriver(Lane& lane) {
+   CallDriver(lane);
+   DismissDriver(lane);
+   if (!lane.HasMadeProgress()) lane.MoveItems(_workQueue);
+   if (!HasRoom(ThreadLabel::Io, 0)) CloseLanes();
+}
+
+// He may be at his last item for long, and from now on counts in the group of that.
 void ThreadPoolPosix::DismissDriver(Lane& lane) {
-   if (std::optional<ThreadLabel> const label = lane.Vacate(_workQueue))
-      _currentThreads[int(label == ThreadLabel::Io ? ThreadLabel::Task : ThreadLabel::Io)]--;
+   if (lane.Vacate() != ThreadLabel::Io) return;
+   _currentThreads[int(ThreadLabel::Task)]--;
+   _currentThreads[int(ThreadLabel::Io)]++;
 }
 
 }

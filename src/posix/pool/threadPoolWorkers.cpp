@@ -18,8 +18,8 @@
 // The rule: while the queue has an item that may run, somebody is bound to look at it. So a worker
 // waits only when it has found nothing, without having let go of _workLock since; and whoever adds
 // an item, takes one or leaves calls ClaimIdleWorker before he lets go. That wakes somebody, unless
-// one is on his way already, or the pace is brisk: then the item is left to the workers that are
-// about to come back. Should they not, the poll thread's next tick sees to it.
+// one is on his way already. The exception to both is a brisk pace: then the item may be left to
+// the workers that are about to come back. Should they not, the poll thread's next tick sees to it.
 namespace Tavrik::System {
 
 static constinit thread_local ThreadPoolSettings::LabelInfo const* sGroup = nullptr;
@@ -114,7 +114,7 @@ Ref<Worker> ThreadPoolPosix::WaitForItem(WorkerThread& self) {
    Waited waited = Waited::NotYet;
    while (!_shuttingDown && !(self.isLent && _lentDismissed)) {
       bool startAnother = false;
-      Ref<Worker> item = TakeItem(self, startAnother);
+      Ref<Worker> item = AreProcessorsBusy() ? nullptr : TakeItem(self, startAnother);
       if (startAnother && TryStartupWorkerThread() && !item) continue;  // the lock was free
       if (item) return item;
 
@@ -131,6 +131,11 @@ Ref<Worker> ThreadPoolPosix::WaitForItem(WorkerThread& self) {
    WorkerLeft();
    if (_totalWorking == _numThreadsRunning) TryStartupWorkerThread();  // for one that was lent
    return {};
+}
+
+// With quick workers. One more would only push another off his processor in the middle of an item.
+bool ThreadPoolPosix::AreProcessorsBusy() const {
+   return _pace.GetMoving() >= _pace.GetProcessors() && _pace.KeepsUp(_pace.GetMoving());
 }
 
 // One for each processor, less those that quick workers keep busy. After a task, one who is in no
@@ -193,6 +198,7 @@ Ref<Worker> ThreadPoolPosix::TakeItem(WorkerThread& self, bool& startAnother) {
       if (!_workQueue.Has(label) || !CheckIfItemCanBeProcessed(label, startAnother)) continue;
       _currentThreads[int(label)]++;
       _totalWorking++;
+      _takenSinceTick[int(label)]++;
       _statistics.maxWorkingThreads = std::max(_statistics.maxWorkingThreads, _totalWorking);
       self.label = label;
       self.period = _pace.Begin();
