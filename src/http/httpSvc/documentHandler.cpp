@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <atomic>
+
 #include <tavrik/http/request.h>
 #include <tavrik/http/requestHandler.h>
 #include <tavrik/http/response.h>
@@ -64,6 +66,7 @@ private:
    bool _chunkedResponsesEnabled = true;
 
    std::map<std::string, URIHandler> _uriHandlers;  // guarded by the object's lock
+   std::atomic<bool> _hasHadUriHandlers = false;    // until then, requests share no lock
 };
 
 DocumentHandler::DocumentHandler(std::unordered_map<std::string, std::string> const& docRoots,
@@ -114,6 +117,7 @@ void DocumentHandler::RegisterURIHandler(std::string const& uri, URIHandler cons
    if (handler.IsNull()) throw InvalidArgumentException();  // a request would end the process
    System::WriteGuard guard(*this);
    _uriHandlers.try_emplace(uri, handler);
+   _hasHadUriHandlers = true;
 }
 
 void DocumentHandler::UnregisterURIHandler(std::string const& uri) {
@@ -123,6 +127,7 @@ void DocumentHandler::UnregisterURIHandler(std::string const& uri) {
 }
 
 bool DocumentHandler::GetURIHandler(std::string const& uri, URIHandler& handler) {
+   if (!_hasHadUriHandlers) return false;
    URIHandler copy;
    {
       System::ReadGuard guard(*this);
