@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include <tavrik/ref.h>
@@ -19,6 +20,9 @@ public:
    void Clear() { _number = 0; }
    // As ScheduledItem::Cancel, unless it is clear. Lets go of the pool.
    void Cancel();
+   // The answer to what the calling thread is sending will concern the connection that it serves:
+   // the next registrations had best complete on the same worker. Only about speed; needs no guard.
+   void FollowThisThread();
 
 private:
    friend class ThreadPoolPosix;
@@ -27,6 +31,7 @@ private:
    int _fd = -1;
    int _events = 0;
    int64_t _number = 0;
+   std::atomic<int> _followed = -1;  // a lane
 };
 
 }

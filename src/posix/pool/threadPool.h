@@ -144,7 +144,7 @@ private:
    void RunOwnThread(void (ThreadPoolPosix::*body)());
 
    void AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem>& handle);
-   void Register(Ref<IoWorker> const& worker, int64_t number);
+   void Register(Ref<IoWorker> const& worker, int64_t number, int followed);
    void AddTimer(ThreadLabel label, Functor<void> const& function, int64_t delayMicroseconds,
                  Ref<ScheduledItem>& handle);
    bool DoCancel(int fd, int events, int64_t number);
@@ -161,7 +161,7 @@ private:
 
    bool IsDriving() const;
    bool KeepInLane(Ref<Worker>& item, Ref<Worker>& earlier) const;
-   int ChooseLane(IoWorker const& worker) const;
+   int ChooseLane(IoWorker const& worker, int followed) const;
    void EnterLane(Lane& lane);
    void DriveLane(WorkerThread& self);
 

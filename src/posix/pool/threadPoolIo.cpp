@@ -68,22 +68,22 @@ void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, Ref<ScheduledItem
    Ref<ScheduledItem> other(new IoCancel(this, *worker, number));
    handle.Swap(other);  // now, because the completion may run before this function returns
    Finally restore([&] { handle.Swap(other); });
-   Register(worker, number);
+   Register(worker, number, PollContainer::kNoLane);
    restore.Dismiss();
 }
 
 void ThreadPoolPosix::AddIoWorker(Ref<IoWorker> const& worker, IoTicket& ticket) {
    int64_t const number = _poller->MakeNumber();
-   Register(worker, number);
+   Register(worker, number, ticket._followed);
    ticket._pool.Reset(this);
    ticket._fd = worker->_handle;
    ticket._events = worker->_events;
    ticket._number = number;
 }
 
-void ThreadPoolPosix::Register(Ref<IoWorker> const& worker, int64_t number) {
+void ThreadPoolPosix::Register(Ref<IoWorker> const& worker, int64_t number, int followed) {
    TAVRIK_LOG(_tcpLogger, info, "AddIoWorker handle=%1 %2", worker->_handle, worker);
-   if (_poller->AddIoWorker(worker, number, ChooseLane(*worker))) Append(worker);
+   if (_poller->AddIoWorker(worker, number, ChooseLane(*worker, followed))) Append(worker);
 }
 
 IoTicket::IoTicket() = default;

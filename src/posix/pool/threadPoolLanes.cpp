@@ -29,10 +29,17 @@ bool ThreadPoolPosix::IsDriving() const {
 }
 
 // A listener in a lane would have its driver serve every new connection.
-int ThreadPoolPosix::ChooseLane(IoWorker const& worker) const {
+int ThreadPoolPosix::ChooseLane(IoWorker const& worker, int followed) const {
    if (!_areLanesOpen || !worker.IsReader()) return PollContainer::kNoLane;
    if (!IsDriving()) return PollContainer::kAnyLane;
-   return sLane->TakeDiversion().value_or(sLane - _lanes.data());
+   int const own = sLane - _lanes.data();
+   if (followed != own && size_t(followed) < _lanes.size()) return followed;
+   return sLane->TakeDiversion().value_or(own);
+}
+
+void IoTicket::FollowThisThread() {
+   int const lane = sDrivingFor ? sLane - sDrivingFor->_lanes.data() : PollContainer::kNoLane;
+   _followed.store(lane, std::memory_order_relaxed);
 }
 
 // As a task.

@@ -18,6 +18,8 @@ public:
    void CloseNoLock() override;
 
 private:
+   bool IsClient() const override { return true; }
+
    enum State {
       STATE_NEW,
       STATE_ASYNC_RESOLVE,

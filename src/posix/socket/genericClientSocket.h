@@ -21,6 +21,7 @@ protected:
    void AsyncConnect(sockaddr_un const& address, Functor<void, Exception*> const& done);
 
 private:
+   bool IsClient() const override { return true; }
    std::shared_ptr<SharedDescriptor> StartConnect();
    // False when the stream has been closed meanwhile.
    bool EndConnect(bool connected);

@@ -163,6 +163,7 @@ size_t GenericStreamPosix::WriteSome(std::span<std::string_view const> pieces) {
       return iovec{const_cast<char*>(piece.data()), piece.size()};
    });
    SyncOperation operation(*this, _asyncWrite, int(pieces.size()), 1);
+   if (IsClient()) _readItem.FollowThisThread();
    size_t written = 0;
    operation.End(operation.descriptor->WriteSome({records, pieces.size()}, written));
    return written;

@@ -75,6 +75,8 @@ public:
 protected:
    // The descriptor of a connected stream; else NotInitializedException.
    std::shared_ptr<SharedDescriptor> CheckHandle() const;
+   // It has connected itself: most likely it asks, and the peer answers.
+   virtual bool IsClient() const { return false; }
 
    std::atomic<bool> _isConnected = false;  // stays true after Close
 
