@@ -47,7 +47,8 @@ private:
    int _depth = 0;
 };
 
-// Its parsers keep their DepthLimit, so it is nobody else's.
+// Its parsers keep their DepthLimit, so it is nobody else's. One for each processor: a parser that
+// has last worked on another one is much slower.
 Xml::XMLParserPool* GetXmlParserPool() {
    static auto* const pools = [] {
       auto* const made = new System::PerProcessor<Ref<Xml::XMLParserPool>>;

@@ -31,7 +31,7 @@ private:
    int _fd = -1;
    int _events = 0;
    int64_t _number = 0;
-   std::atomic<int> _followed = -1;  // a lane
+   std::atomic<int> _followed = -1;  // a lane, or none
 };
 
 }

@@ -12,9 +12,9 @@
 // out to lanes, one for each processor. A lane's driver collects its events and runs their
 // completions, what these schedule and what they register, and passes no common lock.
 //
-// To the rest of the pool a driver is a worker with one long task, and an open lane takes up
-// the room of one I/O item. Each tick the poll thread replaces drivers that have got stuck, and
-// closes all lanes if somebody needs their room.
+// To the rest of the pool a driver is a worker with one long task, and an open lane takes up the
+// room of one I/O item. Each tick the poll thread replaces drivers that have got stuck, and closes
+// all lanes if somebody needs their room.
 namespace Tavrik::System {
 
 static constinit thread_local Lane* sLane = nullptr;
@@ -33,7 +33,8 @@ int ThreadPoolPosix::ChooseLane(IoWorker const& worker, int followed) const {
    if (!_areLanesOpen || !worker.IsReader()) return PollContainer::kNoLane;
    if (!IsDriving()) return PollContainer::kAnyLane;
    int const own = sLane - _lanes.data();
-   if (followed != own && size_t(followed) < _lanes.size()) return followed;
+   bool const follows = followed != PollContainer::kNoLane && followed != own;
+   if (follows) return followed % _lanes.size();  // it may be that of an earlier pool
    return sLane->TakeDiversion().value_or(own);
 }
 
