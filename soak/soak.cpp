@@ -57,6 +57,7 @@ struct Trial {
    // Ends the load. Every port takes a new client, the log is written, and no call has been lost.
    void RequireService() {
       load.Stop();
+      ledger.Settle(*subscriber);  // a new mount would make up for the changes that this one missed
       subscriber.emplace(ports.database);
       Client(ports, Client::kDirect, ledger).CallAsAlice();
       auto const isLogged = [&] {
