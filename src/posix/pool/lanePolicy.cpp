@@ -22,8 +22,11 @@ bool LanePolicy::IsWorthATry(Pace const& pace, int64_t missed, int64_t period) c
 
 // In a lane the items wait for one another. So they have to be quick, and quicker yet where there
 // are more processors than lanes; and few may be so slow that the lane needs another driver.
-bool LanePolicy::Pays(std::span<Lane::Tally const> tallies, int64_t missed, int64_t period) const {
+bool LanePolicy::Pays(std::span<Lane::Tally const> tallies, int64_t missed, int64_t period,
+                      bool hasBacklog) const {
    if (_isEager || _periodBegin - _openedAt < kRunningIn) return true;
+   // The lanes would keep overtaking it, and one that needs a new driver would wait behind it.
+   if (hasBacklog) return false;
    Lane::Tally all;
    for (Lane::Tally const& tally : tallies) {
       all.events += tally.events;

@@ -30,8 +30,9 @@ public:
 
    // While they are closed. They have missed so many events in the period.
    bool IsWorthATry(Pace const& pace, int64_t missed, int64_t period) const;
-   // While they are open, and perhaps still filling.
-   bool Pays(std::span<Lane::Tally const> tallies, int64_t missed, int64_t period) const;
+   // While they are open, and perhaps still filling. A backlog has waited for the whole period.
+   bool Pays(std::span<Lane::Tally const> tallies, int64_t missed, int64_t period,
+             bool hasBacklog) const;
    static std::optional<Move> Balance(std::span<Lane::Tally const> tallies);
 
    // In the current period. Each try that ends soon doubles the pause before the next.

@@ -86,8 +86,26 @@ TEST(LanePolicy, LanesPayForManyQuickItemsOnly) {
       LanePolicy policy(1, workers);
       policy.Opened();
       policy.EndPeriod(1'000'000);
-      EXPECT_EQ(policy.Pays({&tally, 1}, 0, 10'000), pays) << name;
+      EXPECT_EQ(policy.Pays({&tally, 1}, 0, 10'000, false), pays) << name;
    }
+}
+
+TEST(LanePolicy, LanesGiveWayToAQueueThatFallsBehind) {
+   LanePolicy policy(1, 1);
+   policy.Opened();
+   WorkQueue queue;
+   auto paysAt = [&](int64_t time) {
+      Lane::Tally const flood = {.events = 300, .items = 300, .busy = 3000};
+      policy.EndPeriod(time);
+      return policy.Pays({&flood, 1}, 0, 10'000, queue.CheckForBacklog());
+   };
+   queue.Push(new RegularWork({}));
+   EXPECT_TRUE(paysAt(10'000));
+   EXPECT_TRUE(paysAt(20'000)) << "it may be from before they opened";
+   queue.Push(new RegularWork({}));
+   queue.Pop(ThreadLabel::Task);
+   EXPECT_TRUE(paysAt(1'000'000)) << "never empty, but it keeps up";
+   EXPECT_FALSE(paysAt(1'010'000));
 }
 
 TEST(LanePolicy, OnlyABacklogIsMoved) {

@@ -109,7 +109,8 @@ void ThreadPoolPosix::JudgeLanes(int64_t missed, int64_t period) {
    std::array<Lane::Tally, kMaxLanes> buffer;
    std::span const tallies(buffer.data(), _lanes.size());
    std::ranges::transform(_lanes, tallies.begin(), [this](Lane& lane) { return TakeTally(lane); });
-   if (!_lanePolicy.Pays(tallies, missed, period)) return CloseLanes();
+   if (!_lanePolicy.Pays(tallies, missed, period, _workQueue.CheckForBacklog()))
+      return CloseLanes();
    if (auto const move = LanePolicy::Balance(tallies))
       _lanes[move->from].Divert(move->registrations, move->to);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <deque>
@@ -30,6 +31,14 @@ public:
    bool Has(ThreadLabel label) const { return !_items[int(label)].empty(); }
    size_t GetSize() const { return _items[0].size() + _items[1].size() + _items[2].size(); }
 
+   // Whether an item has been waiting since before the last call.
+   bool CheckForBacklog() {
+      int64_t const checked = std::exchange(_checkedNumber, _lastNumber);
+      return std::ranges::any_of(_items, [checked](std::deque<Entry> const& items) {
+         return !items.empty() && items.front().number <= checked;
+      });
+   }
+
    // All groups, first the one whose turn it is.
    std::array<ThreadLabel, kThreadLabelCount> GetOrder() const {
       auto const& [io, task, tick] = _items;
@@ -49,6 +58,7 @@ private:
 
    std::array<std::deque<Entry>, kThreadLabelCount> _items;
    int64_t _lastNumber = 0;
+   int64_t _checkedNumber = 0;
 };
 
 }
