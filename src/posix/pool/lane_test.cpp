@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <thread>
 
@@ -143,12 +145,12 @@ TEST(PollContainer, ALaneIsHeardByItselfOrByAll) {
 // Bytes go to and fro in open lanes. Each is answered by a task, as a SOAP call is.
 class BusyLanes : public testing::Test {
 protected:
-   static constexpr int kTasks = 10, kIoItems = 23;
+   static constexpr int kTasks = 10, kIoItems = 23, kPairs = kIoItems + 9;
 
    BusyLanes() {
       LanePolicy::_isEager = true;
-      for (SocketPair const& pair : _pairs) {
-         for (int fd : pair.ends) Await(fd);
+      for (Pair& pair : _pairs) {
+         for (int fd : pair.ends) Await(pair, fd);
          EXPECT_EQ(write(pair.ends[0], "x", 1), 1);
       }
       AwaitLanes();
@@ -162,6 +164,13 @@ protected:
    void AwaitLanes() {
       _stayed = 0;
       while (_stayed < 300) std::this_thread::sleep_for(1ms);
+   }
+
+   // Until so many pairs have been served anew. Each has only one byte, which is easily lost.
+   void AwaitPairs(int count) {
+      for (Pair& pair : _pairs) pair.answers = 0;
+      while (std::ranges::count_if(_pairs, [](Pair& pair) { return pair.answers > 1; }) < count)
+         std::this_thread::sleep_for(1ms);
    }
 
    // The next so many items of a group wait at the gate.
@@ -180,20 +189,27 @@ protected:
       Gate gate;
    };
 
-   Blockers io, tasks;
+   Blockers io, tasks, queued;
+   std::atomic<bool> schedulesTwo = false;
 
 private:
-   void Await(int fd) {
+   struct Pair : SocketPair {
+      std::atomic<int> answers = 0;
+   };
+
+   void Await(Pair& pair, int fd) {
       Ref<ScheduledItem> handle;
-      auto readable = [this, fd] {
+      auto readable = [this, &pair, fd] {
          io.Pass();
-         pool->ScheduleWorkItem([this, fd, from = std::this_thread::get_id()] {
+         pool->ScheduleWorkItem([this, &pair, fd, from = std::this_thread::get_id()] {
             tasks.Pass();
             _stayed = from == std::this_thread::get_id() ? _stayed + 1 : 0;
             char byte;
             if (read(fd, &byte, 1) != 1 || write(fd, &byte, 1) != 1) ADD_FAILURE();
-            Await(fd);
+            pair.answers++;
+            Await(pair, fd);
          });
+         if (schedulesTwo) pool->ScheduleWorkItem([] {});
       };
       try {
          pool->SchedulePollable(readable, fd, handle);
@@ -201,7 +217,7 @@ private:
       }
    }
 
-   std::vector<SocketPair> const _pairs = std::vector<SocketPair>(kIoItems + 9);
+   std::array<Pair, kPairs> _pairs;
    std::atomic<int> _stayed = 0;
 
 protected:
@@ -219,6 +235,31 @@ TEST_F(BusyLanes, EachGroupFillsUpToItsLimitAndNoFurther) {
       group->gate.Open();
       AwaitLanes();
    }
+}
+
+// No driver gets stuck here: the queue's items have to ask for the room.
+TEST_F(BusyLanes, QueuedItemsGetTheRoomOfTheLanes) {
+   queued.wanted = kIoItems;
+   for (int i = 0; i < kIoItems; i++)
+      pool->ScheduleIOCompletion(nullptr, 0, [this](Exception*, int) { queued.Pass(); });
+   while (queued.blocked < kIoItems) std::this_thread::sleep_for(1ms);
+   queued.gate.Open();
+}
+
+TEST_F(BusyLanes, NothingIsLostOnTheWayToTheQueue) {
+   schedulesTwo = true;
+   AwaitPairs(kPairs);
+   schedulesTwo = false;
+   for (int i = 0; i < 10; i++) {
+      AwaitLanes();
+      pool->DismissLentThreads();  // closes the lanes for a moment
+   }
+   AwaitPairs(kPairs);
+
+   AwaitLanes();
+   io.Block(kIoItems - 1);  // then they stay closed
+   AwaitPairs(kPairs - io.blocked);
+   io.gate.Open();
 }
 
 // Drivers that block in the one group keep no room in the other.
