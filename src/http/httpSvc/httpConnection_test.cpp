@@ -79,7 +79,8 @@ TEST(HttpExchange, EndsWithTheLastReference) {
 TEST(HttpExchange, HalfRequestsAndCompletedAnswersHoldNoWorkers) {
    char buffer[100];
    std::string const large(5000000, 'x');
-   TestServer server(System::Settings{{"tavrik/http/writeTimeoutMs", "-1"}});
+   TestServer server(
+      System::Settings{{"tavrik/http/readTimeoutMs", "-1"}, {"tavrik/http/writeTimeoutMs", "-1"}});
    server.Start([&](Request* request, Response* response) {
       if (request->GetPath() == "/") return Answer(response, "served");
       if (request->GetPath() == "/large") {
