@@ -17,7 +17,8 @@ namespace Tavrik::System {
 // may be made when all threads of the last one have ended.
 //
 // At tens of thousands of quick items a second, each of a few workers keeps to its own connections.
-// An item that blocks just then delays those by two milliseconds at most.
+// An item that blocks just then delays those by two milliseconds, or by up to sixty if the queue
+// has a backlog too; and what it schedules may start in another order.
 //
 // Items belong to two groups that are limited apart: I/O (completions and pollables) and tasks
 // (work items and timers). So ten work items that block hold up every timer, and all other work
