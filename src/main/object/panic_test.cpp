@@ -83,6 +83,14 @@ TEST(PanicDeathTest, EndsReadablyInEveryState) {
                     Fail();
                  },
                  "^Panic: Assert Failed: \"0 == _refCount\""},
+           State{"beside a thread inside signal(), where the thread sanitizer holds a lock",
+                 [] {
+                    std::thread other([] {
+                       for (;;) std::signal(SIGABRT, SIG_DFL);
+                    });
+                    Fail();
+                 },
+                 "^Panic: Assert Failed: \"0 == _refCount\""},
            State{"by an exception",
                  [] {
                     LogTo(Show);
