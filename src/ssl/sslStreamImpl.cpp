@@ -83,6 +83,16 @@ bool SSLStreamImpl::HasPeerLeft() {
    return !_stream || (_base && _base->HasPeerLeft());
 }
 
+size_t SSLStreamImpl::CountUnsent() {
+   Guard guard(*this);
+   return _stream && _base ? _base->CountUnsent() : 0;
+}
+
+std::shared_ptr<System::SharedDescriptor> SSLStreamImpl::HoldDescriptor() {
+   Guard guard(*this);
+   return _stream && _base ? _base->HoldDescriptor() : nullptr;
+}
+
 void SSLStreamImpl::DebugDump() {
    static constexpr char const* kStates[] = {"NONE", "PENDING", "COMPLETING", "TIMEDOUT"};
    char const* const mode = _hasFailed                                 ? "BAD"

@@ -29,6 +29,8 @@ public:
    void EndOutput() override;
    void SendWithoutDelay() override;
    bool HasPeerLeft() override;
+   size_t CountUnsent() override;
+   std::shared_ptr<System::SharedDescriptor> HoldDescriptor() override;
    // For a debugger: prints the state to the standard output, without the lock.
    void DebugDump();
 

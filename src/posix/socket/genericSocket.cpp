@@ -1,6 +1,8 @@
 #include "posix/socket/genericSocket.h"
 
+#include <linux/sockios.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -72,7 +74,7 @@ void GenericStreamPosix::Attach(Socket& socket) {
    socket.Release();
 }
 
-std::shared_ptr<SharedDescriptor> GenericStreamPosix::CheckHandle() const {
+std::shared_ptr<SharedDescriptor> GenericStreamPosix::CheckHandle() {
    auto descriptor = HoldDescriptor();
    if (!descriptor || !_isConnected) throw NotInitializedException();
    return descriptor;
@@ -257,6 +259,12 @@ bool GenericStreamPosix::HasPeerLeft() {
    if (!descriptor) return true;
    pollfd entry = {descriptor->Get(), POLLRDHUP, 0};
    return poll(&entry, 1, 0) > 0;
+}
+
+size_t GenericStreamPosix::CountUnsent() {
+   auto const descriptor = HoldDescriptor();
+   int unsent = 0;
+   return descriptor && ioctl(descriptor->Get(), SIOCOUTQ, &unsent) == 0 ? unsent : 0;
 }
 
 }

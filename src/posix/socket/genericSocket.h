@@ -67,6 +67,10 @@ public:
    void CloseNoLock() override;
    void EndOutput() override;
    bool HasPeerLeft() override;
+   size_t CountUnsent() override;
+   std::shared_ptr<SharedDescriptor> HoldDescriptor() override {
+      return GenericSocketPosix::HoldDescriptor();
+   }
 
    // Connects the stream. Takes the descriptor, unless it throws.
    void Attach(int descriptor);
@@ -74,7 +78,7 @@ public:
 
 protected:
    // The descriptor of a connected stream; else NotInitializedException.
-   std::shared_ptr<SharedDescriptor> CheckHandle() const;
+   std::shared_ptr<SharedDescriptor> CheckHandle();
    // It has connected itself: most likely it asks, and the peer answers.
    virtual bool IsClient() const { return false; }
 

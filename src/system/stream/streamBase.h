@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -13,6 +14,8 @@
 #include "system/time/deadline.h"
 
 namespace Tavrik::System {
+
+class SharedDescriptor;
 
 // What all streams have in common: the state of each direction's one operation, the delivery of its
 // result, the waits and the timeouts. Subclasses move the bytes.
@@ -67,6 +70,12 @@ public:
    // Whether the peer has ended its output, without reading or waiting. A stream that can't tell
    // says no.
    virtual bool HasPeerLeft() { return false; }
+   // How many of the written bytes the kernel still keeps, since the peer has not taken them. A
+   // stream that can't tell says none.
+   virtual size_t CountUnsent() { return 0; }
+   // What the bytes of this stream, or of the one that it wraps, go through. The descriptor stays
+   // open for as long as the result is held. Null when the stream is closed or has none.
+   virtual std::shared_ptr<SharedDescriptor> HoldDescriptor() { return nullptr; }
 
    // For the timeout ticker. Counts one tick without the lock: true when Expire has to be called.
    bool CountTick();
