@@ -70,6 +70,7 @@ private:
 
    void ProcessHeader(std::string_view head);
    Ref<EndpointSpec> FindEndpoint(std::string const& path);
+   bool MayLeave(EndpointSpec const& endpoint, std::string_view url);
    bool Redirect(EndpointSpec const& endpoint, std::string const& path, std::string_view head);
    bool IsClientLocal();
    bool FindEndOfRequest(std::string_view head);

@@ -1,5 +1,11 @@
+#include <algorithm>
+#include <cctype>
+
+#include <tavrik/http/url.h>
 #include <tavrik/system/hostIdentity.h>
 
+#include "http/http/headText.h"
+#include "http/httpSvc/servedFiles.h"
 #include "main/logger/loggedText.h"
 #include "proxy/proxyReqHandlerImpl.h"
 #include "proxy/requestText.h"
@@ -63,15 +69,39 @@ Ref<EndpointSpec> ProxyReqHandlerImpl::FindEndpoint(std::string const& path) {
       QueueFinalErrorResponse(ResponseCode::NotFound);
       return nullptr;
    }
-   for (std::string const& resolved : ResolveParentSegments(path)) {
-      Ref<EndpointSpec> reached;
-      _proxySvc->LookupEndpoint(resolved, false, reached);
-      if (reached == endpoint) continue;
-      TAVRIK_LOG(_logger, info, "URL %1 leads out of its namespace", LoggedText(path));
-      QueueFinalErrorResponse(ResponseCode::BadRequest);
-      return nullptr;
-   }
-   return endpoint;
+   if (!MayLeave(*endpoint, path)) return endpoint;
+   TAVRIK_LOG(_logger, info, "URL %1 leads out of its namespace", LoggedText(path));
+   QueueFinalErrorResponse(ResponseCode::BadRequest);
+   return nullptr;
+}
+
+static bool HasBrokenEscape(std::string_view path) {
+   auto const isDigit = [&](size_t i) {
+      return i < path.size() && std::isxdigit(uint8_t(path[i]));
+   };
+   for (size_t i = 0; (i = path.find('%', i)) != path.npos; i += 3)
+      if (!isDigit(i + 1) || !isDigit(i + 2)) return true;
+   return false;
+}
+
+// Whether back ends may disagree on which segments a path has.
+static bool IsAmbiguous(std::string_view sent, std::string_view decoded) {
+   return sent.find_first_of("#; \t") != sent.npos || decoded.find('\\') != decoded.npos ||
+          decoded.find("//") != decoded.npos ||
+          std::ranges::count(sent, '/') != std::ranges::count(decoded, '/');
+}
+
+// Whether a back end may find something outside of the endpoint's namespace. Nobody knows all that
+// back ends make of a path: with "..", only one passes that they can read in a single way.
+bool ProxyReqHandlerImpl::MayLeave(EndpointSpec const& endpoint, std::string_view url) {
+   std::string_view const path = url.substr(0, url.find('?'));
+   if (HasBrokenEscape(path)) return true;
+   std::string const decoded = URLPathDecode(path);
+   if (decoded.find("/..") == decoded.npos && decoded.find("\\..") == decoded.npos) return false;
+   if (IsAmbiguous(path, decoded)) return true;
+   Ref<EndpointSpec> reached;
+   _proxySvc->LookupEndpoint(Normalize(decoded).path, false, reached);
+   return reached.Get() != &endpoint;
 }
 
 // False when the request has been refused.

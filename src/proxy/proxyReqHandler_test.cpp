@@ -48,7 +48,7 @@ TEST(Proxy, PassesRequestsUnchangedAndFindsTheirEnds) {
    proxy.Add("/app", backEnd.port);
    for (string const& request :
         {Get("/app/a b", "Odd-CASE:  x \r\n"), Get("/app/x/../y?/../../z"),
-         Get("/app/a%2fb c//../d"), Post("Content-Length:5\r\ncontent-length: 5\r\n", "hello"),
+         Get("/app/a%2Fb c//d;e=1\\f"), Post("Content-Length:5\r\ncontent-length: 5\r\n", "hello"),
          Post("X-Content-Length: 60\r\nContent-Length: 0\r\n"),
          Get("/app", "Content-Length: 22\r\n") + "GET /none HTTP/1.1\r\n\r\n",
          Chunked("00000000000000005\r\nhello\r\nA ;a=b\r\n\r\n0\r\n\r\n...\r\n0\r\nSum: 1\r\n\r\n"),
@@ -99,6 +99,12 @@ TEST(Proxy, NothingIsSmuggledPastTheRouting) {
             Get("/app/.. /app"),
             Get("/app/x#/../../internal"),
             Get("/app/a%2fb/../../internal"),
+            Get("/app/a%2fb c//../d"),
+            Get("/app/..;/internal"),
+            Get("/app/x\\..\\..\\internal"),
+            Get("/app/%%2f..%2f..%2finternal"),
+            Get("/app/.%?x./internal"),
+            Get("/app/100%"),
             Get("/app/../internal//../app"),
             Get("/app/../other"),
             Get("/app/..?/app")})

@@ -1,9 +1,7 @@
 #include "proxy/requestText.h"
 
 #include <algorithm>
-#include <vector>
 
-#include <tavrik/http/url.h>
 #include <tavrik/stringUtil.h>
 
 #include "http/http/headFraming.h"
@@ -17,50 +15,6 @@ std::string GetHostFromHeader(std::string_view head) {
    host.remove_prefix(std::min(host.find_first_not_of(':'), host.size()));
    host = host.substr(0, host.find(':', host.starts_with('[') ? host.find(']') : 0));
    return StringUtil::ToLower(std::string(host));
-}
-
-// The empty ones too.
-static std::vector<std::string> Split(std::string_view path) {
-   std::vector<std::string> segments;
-   for (size_t start = path.starts_with('/'); start <= path.size();)
-      start += segments.emplace_back(path.substr(start, path.find('/', start) - start)).size() + 1;
-   return segments;
-}
-
-// An encoded slash separates nothing here.
-static std::vector<std::string> SplitAndDecode(std::string_view path) {
-   std::vector<std::string> segments = Split(path);
-   for (std::string& segment : segments) {
-      std::string const decoded = URLPathDecode(segment);
-      if (decoded.find('/') == decoded.npos) segment = decoded;
-   }
-   return segments;
-}
-
-static std::string Resolve(std::vector<std::string> const& segments, bool mergesSlashes) {
-   std::string resolved;
-   for (std::string const& segment : segments) {
-      if (segment == "..")
-         resolved.resize(resolved.empty() ? 0 : resolved.rfind('/'));
-      else if (segment != "." && !(mergesSlashes && segment.empty()))
-         resolved += '/' + segment;
-   }
-   return resolved;
-}
-
-std::set<std::string> ResolveParentSegments(std::string_view path) {
-   path = path.substr(0, path.find('?'));
-   if (URLPathDecode(path).find("..") == path.npos) return {};
-
-   std::set<std::string> readings;
-   for (size_t end : std::set{path.find_first_of("# \t"), path.find('#'), path.npos}) {
-      std::string_view const sent = path.substr(0, end);
-      for (auto const& segments : {Split(URLPathDecode(sent)), SplitAndDecode(sent)}) {
-         if (std::ranges::find(segments, "..") == segments.end()) continue;
-         readings.insert({Resolve(segments, true), Resolve(segments, false)});
-      }
-   }
-   return readings;
 }
 
 static bool IsSecret(std::string_view name) {

@@ -71,7 +71,7 @@ Ref<System::File> FindDocument(std::string const& root, std::string path) {
    if (path.find('\0') != path.npos) return nullptr;  // system calls would end the name there
    if (path.ends_with("?wsdl")) path[path.rfind('?')] = '.';
    Http::NormalPath const normal = Http::Normalize(path);
-   if (normal.climbedOut) return nullptr;
+   if (normal.climbedOut || normal.climbedInQuery) return nullptr;
    Ref<System::File> file;
    System::GetSystemFactory()->GetFile(root + normal.path, file);
    return file->Exists() && !file->IsDirectory() ? file : nullptr;

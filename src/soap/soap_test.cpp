@@ -344,8 +344,8 @@ TEST_F(SoapService, ServesOnlyFilesBelowItsRoot) {
    auto const get = [&](string const& path) { return Ask("GET " + path + " HTTP/1.1\r\n\r\n"); };
    EXPECT_THAT(get("/x?wsdl"), AllOf(HasSubstr("text/xml; charset=utf-8"), EndsWith("\n<x/>")));
    EXPECT_THAT(get("/empty"), AllOf(HasStatus(200), HasSubstr("Content-Length: 0\r\n")));
-   for (char const* path :
-        {"/", "/x?WSDL", "/../secret", "/../x.wsdl", "/link/../secret", "/x.wsdl%00y"})
+   for (char const* path : {"/", "/x?WSDL", "/../secret", "/../x.wsdl", "/link/../secret",
+                            "/x.wsdl%00y", "/y?/../x.wsdl"})
       EXPECT_THAT(get(path), HasStatus(404)) << path;
    EXPECT_THAT(Ask("HEAD /x.wsdl HTTP/1.1\r\n\r\n"), HasStatus(400));
 }

@@ -162,9 +162,12 @@ ResponseCode::Info const& DocumentHandler::FindDocument(std::string path,
    if (path.find('\0') != std::string::npos || !LookupDocRoot(path, document.root))
       return ResponseCode::NotFound;
 
+   NormalPath const normal = Normalize(path);
+   if (normal.climbedInQuery) return ResponseCode::NotFound;
+
    // One look at the file tells all; a File would take one for each question.
    struct stat status;
-   document.path = document.root + Normalize(path).path;
+   document.path = document.root + normal.path;
    if (stat(document.path.c_str(), &status) != 0) return ResponseCode::NotFound;
    if (S_ISDIR(status.st_mode)) {
       document.path += "/index.html";

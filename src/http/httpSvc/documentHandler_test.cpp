@@ -66,6 +66,7 @@ TEST_F(DocumentHandlerTest, AnswersWithTheFileThatThePathNames) {
            {"/empty", "403 Forbidden", "text/plain", ""},
            {"/README", "404 Not Found", "text/plain", ""},
            {"/hello.txt?new", "404 Not Found", "text/plain", ""},
+           {"/pages?/../hello.txt", "404 Not Found", "text/plain", ""},
            {"/../secret.txt", "404 Not Found", "text/plain", ""},
            {"/%2e%2e/secret.txt", "404 Not Found", "text/plain", ""},
            {"/secret.conf%00.txt", "404 Not Found", "text/plain", ""},

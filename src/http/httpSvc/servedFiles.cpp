@@ -15,6 +15,7 @@ namespace Tavrik::Http {
 
 NormalPath Normalize(std::string const& path) {
    NormalPath normal;
+   normal.climbedInQuery = (path + '/').find("/../", path.find('?')) != path.npos;
    std::vector<std::string> segments, kept;
    StringUtil::Tokenize(path, segments, "/");
    for (std::string& segment : segments) {

@@ -13,6 +13,9 @@ class Response;
 struct NormalPath {
    std::string path;         // each segment behind one "/"; none is "." or ".."
    bool climbedOut = false;  // a ".." that would have left the root has been dropped
+   // A ".." stands behind a "?". A proxy in front of us has taken it for a part of the query, and
+   // so has not asked where it leads.
+   bool climbedInQuery = false;
 };
 NormalPath Normalize(std::string const& path);
 

@@ -15,8 +15,8 @@ namespace Tavrik::Http {
 //
 // The proxy answers by itself, behind the responses that are still owed, and then closes:
 //
-//    400   a head beyond 102400 bytes, one whose end or body others might find elsewhere, or a path
-//          whose ".." leads out of its endpoint
+//    400   a head beyond 102400 bytes, one whose end or body others might find elsewhere, a path
+//          with a broken escape, or one whose ".." may lead out of its endpoint
 //    404   no endpoint
 //    405   CONNECT to a service, anything else to a tunnel
 //    501   other methods than GET, HEAD, POST, PUT, DELETE and CONNECT
