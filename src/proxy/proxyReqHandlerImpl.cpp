@@ -5,6 +5,7 @@
 
 #include "http/http/closeAfterAnswer.h"
 #include "http/http/headText.h"
+#include "proxy/requestText.h"
 #include "system/stream/streamBase.h"
 
 namespace Tavrik::Http {
@@ -307,7 +308,7 @@ void ProxyReqHandlerImpl::SendFinalResponse() {
    try {
       _clientStream->AsyncWrite(_finalResponse.data(), int(_finalResponse.size()),
                                 MakeFunctor(this, &ProxyReqHandlerImpl::FinalWriteCb));
-      TAVRIK_LOG(_logger, trivia, "Sent last response to client:\n%1", _finalResponse);
+      TAVRIK_LOG(_logger, trivia, "Sent last response to client:\n%1", LoggedHead(_finalResponse));
    } catch (Exception const& error) {
       TAVRIK_LOG(_logger, warning, "Failed to write last response to client:\n%1", &error);
       Stop();

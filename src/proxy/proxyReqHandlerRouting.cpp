@@ -170,9 +170,11 @@ void ProxyReqHandlerImpl::QueueFinalRedirect(ServerRedirectSpec::RedirectType ty
    TAVRIK_ASSERT(_requestingState == ACCUMULATING_REQUEST_HEADER);
    if (type != ServerRedirectSpec::MOVED_PERMANENTLY && type != ServerRedirectSpec::FOUND)
       TAVRIK_NOT_REACHED();
+   // A folded Host would end the field, and what follows would be the client's own.
+   if (!FitsOneLine(location)) return QueueFinalErrorResponse(ResponseCode::BadRequest);
    _requestingState = FINAL_REDIRECT_QUEUED;
    QueueFinalResponse(FormatFinalResponse(GetResponseCodeInfo(type), location));
-   TAVRIK_LOG(_logger, trivia, "Sent redirect:\n%1", _finalResponse);
+   TAVRIK_LOG(_logger, trivia, "Sent redirect:\n%1", LoggedHead(_finalResponse));
 }
 
 void ProxyReqHandlerImpl::QueueFinalErrorResponse(ResponseCode::Info const& code) {

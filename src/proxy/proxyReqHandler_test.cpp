@@ -183,6 +183,7 @@ TEST(Proxy, Redirects) {
             Page("301 Moved Permanently", "https://agent:8443/safe/?a")},
            {Get("/there/x"), Page("301 Moved Permanently", "https://There:443/there/x")},
            {Get("/here", "Host: [::1]:80\r\n"), Page("302 Found", "http://[::1]:81/here")},
+           {Get("/here", "Host: a\r\n b\r\n"), Page("400 Bad Request")},
            {Get("/here"), Page("400 Bad Request")}})
       EXPECT_EQ(WithoutDate(proxy.Ask(request)), page);
 }
@@ -358,9 +359,11 @@ TEST(Proxy, TheAnswerOfABackEndThatRefusesABodyArrives) {
 
 TEST(Proxy, KeepsSecretsAndForgedLinesOutOfTheLog) {
    TestProxy proxy;
+   proxy.Add<ServerRedirectSpec>("/there", "there", 80, ServerRedirectSpec::FOUND, false);
    proxy.Ask(Get("/\x1b",
                  "Authorization: secret\r\nproxy-authorization:secret\r\n"
                  "Cookie : a=secret;\r\n b=secret\r\nHost: shown\r\n"));
+   proxy.Ask(Get("/there/\x1b"));
    string const log = proxy.End();
    EXPECT_FALSE(Has(log, "secret"));
    EXPECT_FALSE(Has(log, "\x1b"));
