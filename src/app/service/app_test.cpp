@@ -148,6 +148,21 @@ TEST(AppPlugins, SecondOneOfANameEndsTheStart) {
    EXPECT_THAT(log.Lines(), testing::Not(testing::HasSubstr("Start")));
 }
 
+// Anybody may have put a library into the working directory.
+TEST(AppPlugins, LieBesideAProgramThatWasFoundThroughPath) {
+   Lib::ScratchDirectory const directory;
+   std::filesystem::current_path(directory.Path());
+   std::string program = "agent",
+               file = directory.Write("agent.xml",
+                                      "<config><plugins><test><path>libtest_plugin.so"
+                                      "</path></test></plugins></config>");
+   char* arguments[] = {program.data(), file.data(), nullptr};
+   InitApp(2, arguments, nullptr);
+   PluginMap plugins;
+   GetApp()->GetPlugins(&plugins);
+   EXPECT_EQ(plugins.size(), 1);
+}
+
 // The exception says no more than "Object not found".
 TEST(AppPlugins, WithoutAnEntryAreNamedInTheLog) {
    TestConfig settings(Settings{{"plugins/missing/enabled", "true"}});

@@ -9,6 +9,7 @@
 #include <tavrik/service/stackTracer.h>
 #include <tavrik/system/file.h>
 #include <tavrik/system/process.h>
+#include <tavrik/system/sharedLibrary.h>
 #include <tavrik/system/systemFactory.h>
 #include <tavrik/xml/parser.h>
 
@@ -80,9 +81,17 @@ static void Load(Config& config, std::string const& path) {
    }
 }
 
+// A name without a slash has been found through PATH: it says nothing of the directory.
+static std::string GetProgramPath(std::string const& startedAs) {
+   if (startedAs.find('/') != startedAs.npos) return startedAs;
+   Ref<System::SharedLibrary> program;
+   System::GetSystemFactory()->GetSharedLibrary("", program);
+   return program->GetBinaryPath();
+}
+
 void AppImpl::Init(int argc, char** argv, AppInfo* info) {
    if (argc != 2) throw Exception(std::string("Usage: ") + argv[0] + " <configFile>");
-   System::GetSystemFactory()->GetFile(argv[0], _exeFile);
+   System::GetSystemFactory()->GetFile(GetProgramPath(argv[0]), _exeFile);
    CreateXmlFileConfig(argv[1], _config);
    Load(*_config, argv[1]);
    Ref<System::File> file;

@@ -111,7 +111,7 @@ TAVRIK_API App* GetApp();
 //    plugins/NAME/path                  a library; none for a plug-in within the program
 //    plugins/NAME/enabled               true
 //    tavrik/pluginBaseDir               where relative paths of libraries begin: the
-//                                       directory in argv[0]; without argv the working one
+//                                       program's directory; without argv the working one
 //    tavrik/threadPool/MaxThreads       25
 //    workingDir                         stays as it is
 //
