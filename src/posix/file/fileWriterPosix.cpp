@@ -10,11 +10,10 @@ namespace Tavrik::System {
 
 class FileWriterPosix : public ObjectImpl, public virtual Writer {
 public:
-   void Open(std::string const& path, bool append) {
+   void Open(std::string const& path, int how) {
       IgnoreBrokenPipes();  // the path may name one
       _path = path;
-      int const start = append ? O_APPEND : O_TRUNC;
-      _file.Reset(open(path.c_str(), O_WRONLY | O_CREAT | O_LARGEFILE | O_CLOEXEC | start, 0644));
+      _file.Reset(open(path.c_str(), O_WRONLY | O_CREAT | O_LARGEFILE | O_CLOEXEC | how, 0644));
       if (!_file.IsOpen()) ThrowFileErrnoException(_path, errno);
    }
 
@@ -29,10 +28,18 @@ private:
    Descriptor _file;
 };
 
-void FactoryParts::OpenFileWriter(std::string const& path, bool append, Ref<Writer>& out) {
+static void Open(std::string const& path, int how, Ref<Writer>& out) {
    auto writer = MakeRef<FileWriterPosix>();
-   writer->Open(path, append);
+   writer->Open(path, how);
    out = writer;
+}
+
+void FactoryParts::OpenFileWriter(std::string const& path, bool append, Ref<Writer>& out) {
+   Open(path, append ? O_APPEND : O_TRUNC, out);
+}
+
+void FactoryParts::CreateNewFile(std::string const& path, Ref<Writer>& out) {
+   Open(path, O_EXCL, out);
 }
 
 }

@@ -1,5 +1,6 @@
 #include <tavrik/system/compressFile.h>
 
+#include <unistd.h>
 #include <zlib.h>
 
 #include <memory>
@@ -17,6 +18,12 @@ namespace {
 std::string WriteError(FileIOResult result) {
    return "Failed to write to compressed file: " + std::to_string(result) +
           ", giving up on compression.";
+}
+
+// Somebody who may write to the directory can put a link in a file's place at any time: what it
+// leads to must neither go nor be written to.
+bool Remove(std::string const& path) {
+   return unlink(path.c_str()) == 0;
 }
 
 // Returns what went wrong.
@@ -67,7 +74,8 @@ std::string CompressFile(std::string const& source, std::string const& destinati
    if (File_IsSameFile(source.c_str(), destination.c_str())) {
       return "Couldn't compress " + source + " into itself, giving up compression.\n";
    }
-   if (auto result = FileIO_Open(&to, destination.c_str(), FileIOWrite, FileIOCreateEmpty)) {
+   Remove(destination);
+   if (auto result = FileIO_Open(&to, destination.c_str(), FileIOWrite, FileIOCreateNew)) {
       return "Couldn't open destination file " + destination +
              "for compression: " + std::to_string(result) + ", giving up compression.\n";
    }
@@ -77,10 +85,10 @@ std::string CompressFile(std::string const& source, std::string const& destinati
    if (FileIO_Close(&to) != 0 && error.empty()) error = WriteError(FileIOError);
 
    if (!error.empty()) {
-      if (File_Unlink(destination.c_str()) == 0) return error;
+      if (Remove(destination)) return error;
       return error + " Failed to delete destination file during compression.\n";
    }
-   if (File_Unlink(source.c_str()) != 0) {
+   if (!Remove(source)) {
       return "Failed to delete original file during compression.\n";
    }
    int64_t const milliseconds = (GetMonotonicTime() - start) / 1000;

@@ -38,12 +38,6 @@ bool Remove(std::string const& path) {
    return unlink(path.c_str()) == 0 || errno == ENOENT;
 }
 
-// The names are easy to guess. Where others may write to the directory, a link planted there would
-// lead the next write to any file.
-void RemoveLink(std::string const& path) {
-   if (IsLink(path)) Remove(path);
-}
-
 void RefuseMetacharacters(std::string const& text) {
    if (text.find_first_of("|()^$?*+{}[]\\") == text.npos) return;
    throw InvalidArgumentException(MessageFormatter::ASPrint(
@@ -107,11 +101,13 @@ FileRollerImpl::FileRollerImpl(std::string const& directory, std::string const& 
    for (RolledFile const& file : ListFiles()) _current = std::max(_current, file.index);
 }
 
+// The names are easy to guess. Where others may write to the directory, a link planted there could
+// lead the log to any file: only a file that is new is safe to write to.
 void FileRollerImpl::Rotate(int& descriptor) {
    unsigned const next = GetNextIndex();
    std::string const name = GetFileName(next);
-   RemoveLink(name);
-   int constexpr kFlags = O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_LARGEFILE | O_CLOEXEC;
+   Remove(name);
+   int constexpr kFlags = O_WRONLY | O_CREAT | O_EXCL | O_LARGEFILE | O_CLOEXEC;
    Descriptor file(open(name.c_str(), kFlags, 0600));
    if (!file.IsOpen()) ThrowFileErrnoException(name, errno);
    RollFiles(next);
@@ -122,8 +118,8 @@ void FileRollerImpl::Rotate(int& descriptor) {
 void FileRollerImpl::Rotate(Ref<Writer>& writer) {
    unsigned const next = GetNextIndex();
    std::string const name = GetFileName(next);
-   RemoveLink(name);
-   GetSystemFactory()->CreateFileWriter(name, false, writer);
+   Remove(name);
+   FactoryParts::CreateNewFile(name, writer);
    Finally close([&] { writer->Close(); });
    RollFiles(next);
    close.Dismiss();
@@ -182,10 +178,8 @@ void FileRollerImpl::RollFiles(unsigned current) const {
       }
    }
    if (_flags & Compress) {
-      for (std::string const& path : plain) {
-         RemoveLink(path + kCompressed);
-         CompressFile(path, path + kCompressed);  // a failure leaves the file for the next time
-      }
+      // A failure leaves the file for the next time.
+      for (std::string const& path : plain) CompressFile(path, path + kCompressed);
    }
    if (_flags & Link) {
       Ref<File> file;

@@ -138,12 +138,14 @@ TEST(FileRoller, RefusesWhatItCannotServe) {
 
 // Whoever may write to the directory must not reach files elsewhere through the log.
 TEST(FileRoller, FollowsNoPlantedLinks) {
-   for (bool isRelative : {false, true}) {
-      SCOPED_TRACE(isRelative);
+   for (int round = 0; round < 4; ++round) {
+      SCOPED_TRACE(round);
+      bool const isRelative = round & 1;
+      auto const link = round & 2 ? ::link : symlink;
       LogDirectory const directory, other;
       std::string const target = other.Write("target", "precious");
       auto plant = [&](std::string const& name) {
-         ASSERT_EQ(symlink(target.c_str(), (directory / name).c_str()), 0);
+         ASSERT_EQ(link(target.c_str(), (directory / name).c_str()), 0);
       };
       std::string const path =
          isRelative ? std::filesystem::relative(directory.Path()).string() : directory.Path();
@@ -162,6 +164,19 @@ TEST(FileRoller, FollowsNoPlantedLinks) {
       RotateAndWrite(*roller, "third");
       EXPECT_EQ(other.Read("target"), "precious");
    }
+}
+
+// The links may have come after the roller's look.
+TEST(CompressFile, LeavesWhatLinksLeadTo) {
+   LogDirectory const directory, other;
+   std::string const source = other.Write("source", "text"),
+                     target = other.Write("target", "precious");
+   std::filesystem::create_symlink(source, directory / "file");
+   std::filesystem::create_symlink(target, directory / "file.gz");
+   CompressFile(directory / "file", directory / "file.gz");
+   EXPECT_THAT(directory.Names(), ElementsAre("file.gz"));
+   EXPECT_EQ(directory.Uncompress("file.gz"), "text");
+   EXPECT_EQ(other.Read("source") + other.Read("target"), "textprecious");
 }
 
 TEST(CompressFile, LeavesAFileThatIsItsOwnDestination) {

@@ -7,7 +7,8 @@
 namespace Tavrik::System {
 
 // Turns a file into a gzip file and removes the original. Returns what happened, as a text for the
-// log. Only a whole destination makes the source go; otherwise the destination is removed.
+// log. Only a whole destination makes the source go; otherwise the destination is removed. Whatever
+// has the destination's name is replaced. A link is removed, never the file that it leads to.
 TAVRIK_API std::string CompressFile(std::string const& source, std::string const& destination);
 
 }
