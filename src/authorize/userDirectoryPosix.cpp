@@ -1,7 +1,5 @@
 #include <tavrik/authorize/userDirectoryPosix.h>
 
-#include <fcntl.h>
-
 #include <algorithm>
 
 #include <tavrik/finally.h>
@@ -43,18 +41,6 @@ bool IsWorthLogging(int error) {
 
 bool MeansNoRow(int error) {
    return error == ENOENT || error == ESRCH;
-}
-
-bool IsShortage(int error) {
-   return error == EMFILE || error == ENFILE || error == ENOMEM;
-}
-
-// 0, or what the process lacks to read the file.
-int FindShortage(char const* path) {
-   int const descriptor = open(path, O_RDONLY | O_CLOEXEC);
-   if (descriptor < 0) return IsShortage(errno) ? errno : 0;
-   close(descriptor);
-   return 0;
 }
 
 // A listing has one position for the whole process, and there may be several directories.
@@ -134,17 +120,20 @@ bool UserDirectoryPosix::IsGroupMember(UserInfo* group, std::string const& user,
    Ref<UserInfoBase> current;
    int const error = LookUpWarily(group->GetName(), true, current);
    // Any client can use up the descriptors, and "no" would free the user of the group's NoAccess.
-   if (IsShortage(error)) throw AuthUserUnresolvedException(group->GetName(), true);
+   if (System::IsShortage(error)) throw AuthUserUnresolvedException(group->GetName(), true);
    return !error && Lists(*current, user);
 }
 
-// The C library also says "no row" when it couldn't open the file and a later source has none.
 int UserDirectoryPosix::LookUpWarily(std::string const& name, bool isGroup,
                                      Ref<UserInfoBase>& out) {
    int error = LookUp(name, isGroup, out);
-   if (MeansNoRow(error)) {
-      error = FindShortage(isGroup ? "/etc/group" : "/etc/passwd");
-      if (!error) error = LookUp(name, isGroup, out);
+   for (int repetitions = 3; MeansNoRow(error); --repetitions) {
+      if (!System::HasRoomForLookUp())
+         error = EMFILE;
+      else if (repetitions > 0)
+         error = LookUp(name, isGroup, out);
+      else
+         break;
    }
    LogFailure(name, isGroup, error);
    return error;

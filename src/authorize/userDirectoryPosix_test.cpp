@@ -11,10 +11,13 @@
 static std::string sGroups;
 // When set, every look-up of a group answers so, without a row.
 static std::optional<int> sAnswer;
+// The next look-ups of a group find no row.
+static int sMisses = 0;
 
 extern "C" int getgrnam_r(char const* name, group* row, char* texts, size_t size, group** found) {
    *found = nullptr;
    if (sAnswer) return *sAnswer;
+   if (sMisses > 0) return --sMisses, 0;
    if (sGroups.empty()) {
       auto const real = reinterpret_cast<decltype(&getgrnam_r)>(dlsym(RTLD_NEXT, "getgrnam_r"));
       return real(name, row, texts, size, found);
@@ -128,7 +131,8 @@ TEST_F(PosixDirectory, SaysNotFoundOnlyWhenItIsSure) {
    }
 }
 
-TEST_F(PosixDirectory, DoesNotTrustNoRowWithoutAFreeDescriptor) {
+// One descriptor is free at first, then none.
+TEST_F(PosixDirectory, DoesNotTrustNoRowWithoutFreeDescriptors) {
    Ref<UserInfo> group;
    directory->GetUserInfo("root", true, group);
    sAnswer = 0;
@@ -141,11 +145,21 @@ TEST_F(PosixDirectory, DoesNotTrustNoRowWithoutAFreeDescriptor) {
    rlimit limit;
    getrlimit(RLIMIT_NOFILE, &limit);
    Finally restore([&] { setrlimit(RLIMIT_NOFILE, &limit); });
-   rlimit const none{0, limit.rlim_max};
-   setrlimit(RLIMIT_NOFILE, &none);
-   EXPECT_THROW(directory->IsGroupMember(group.Get(), "root", nullptr),
-                AuthUserUnresolvedException);
-   EXPECT_THROW(directory->NormalizeUserName("root", true), AuthUserUnresolvedException);
+   int const next = dup(0);
+   close(next);
+   for (rlim_t count : {next + 1, 0}) {
+      rlimit const few{count, limit.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &few);
+      EXPECT_THROW(directory->IsGroupMember(group.Get(), "root", nullptr),
+                   AuthUserUnresolvedException);
+      EXPECT_THROW(directory->NormalizeUserName("root", true), AuthUserUnresolvedException);
+   }
+}
+
+// Descriptors come and go: there may be some again when we look for them.
+TEST_F(PosixDirectory, TrustsNoRowOnlyWhenItIsRepeated) {
+   sMisses = 3;
+   EXPECT_EQ(directory->NormalizeUserName("root", true), "root");
 }
 
 }

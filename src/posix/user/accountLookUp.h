@@ -1,5 +1,6 @@
 #pragma once
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <unistd.h>
 
@@ -7,7 +8,26 @@
 #include <memory>
 #include <type_traits>
 
+#include "posix/descriptor.h"
+
 namespace Tavrik::System {
+
+inline bool IsShortage(int error) {
+   return error == EMFILE || error == ENFILE || error == ENOMEM;
+}
+
+// Whether the process has the descriptors that the C library needs to ask all sources of the name
+// service. Without them it says, mostly without an error, that there is no such account or group:
+// such an answer counts only when this was true both before and after. Others may take and return
+// descriptors meanwhile, so even that makes a mistake only very unlikely.
+inline bool HasRoomForLookUp() {
+   Descriptor opened[16];
+   for (Descriptor& descriptor : opened) {
+      descriptor.Reset(open("/", O_PATH | O_CLOEXEC));
+      if (!descriptor.IsOpen()) return false;
+   }
+   return true;
+}
 
 // Reads a row of the user or the group database with getpwnam_r or one of its kin; the row's texts
 // lie in `texts`. 0, or the number of the error: ENOENT for no row, ERANGE for one beyond 1 MiB.

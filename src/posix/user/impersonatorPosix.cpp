@@ -4,12 +4,14 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <vector>
 
 #include <tavrik/lib/id.h>
 #include <tavrik/system/systemException.h>
 
+#include "posix/user/accountLookUp.h"
 #include "posix/user/authTokenHelperPosix.h"
 #include "system/factoryParts.h"
 
@@ -26,13 +28,18 @@ int SetGroupsOfThisThread(std::vector<gid_t> const& groups) {
 #endif
 }
 
+// Throws when some may be missing: the thread could then do what those groups are denied.
 std::vector<gid_t> GroupsOf(passwd const& user) {
+   if (!HasRoomForLookUp()) throw SystemException(EMFILE);
    std::vector<gid_t> groups;
    int count = 32;
    do {
       if (size_t(count) <= groups.size()) throw SystemException(ENOMEM);
       groups.resize(count);
+      errno = 0;
    } while (getgrouplist(user.pw_name, user.pw_gid, groups.data(), &count) < 0);
+   if (IsShortage(errno)) throw SystemException(errno);
+   if (!HasRoomForLookUp()) throw SystemException(EMFILE);
    groups.resize(count);
    return groups;
 }

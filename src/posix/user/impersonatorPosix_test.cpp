@@ -3,6 +3,7 @@
 #include <linux/capability.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -179,6 +180,22 @@ TEST_F(ImpersonatorTest, AFailedSwitchChangesNothing) {
    EXPECT_EQ(ErrorOf("", MakeRef<TestUser>("tavrik test a", 60001, 60011).Get()), EPERM);
    EXPECT_EQ(getegid(), 0u);
    EXPECT_EQ(GetGroups(), own);
+}
+
+// The C library would find only the primary group, and say nothing.
+TEST_F(ImpersonatorTest, NobodyActsWithoutAllGroups) {
+   impersonator->RevertToSelf();
+   rlimit limit;
+   getrlimit(RLIMIT_NOFILE, &limit);
+   int const next = dup(0);
+   close(next);
+   for (rlim_t count : {next, next + 1}) {
+      rlimit const few{count, limit.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &few);
+      EXPECT_EQ(ErrorOf("", MakeRef<TestUser>("tavrik test a", 60001, 60011).Get()), EMFILE);
+   }
+   setrlimit(RLIMIT_NOFILE, &limit);
+   EXPECT_EQ(ErrorOf("", MakeRef<TestUser>("tavrik test a", 60001, 60011).Get()), 0);
 }
 
 }

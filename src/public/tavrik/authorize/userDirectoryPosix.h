@@ -75,6 +75,10 @@ protected:
 
 // The host's accounts, and PAM for passwords. Names are compared exactly. Nothing is cached. A row
 // of more than 1 MiB counts as a look-up that has failed. Any thread.
+//
+// A process that runs out of descriptors is told "no such account" of accounts that exist. An
+// account counts as gone only after several such answers with descriptors to spare: that makes the
+// loss of its entries very unlikely, not impossible.
 class TAVRIK_API UserDirectoryPosix : public System::LockableObjectImpl,
                                       public virtual UserDirectory {
 public:
@@ -109,7 +113,7 @@ public:
    // Reports the users, then the groups, that are named `searchText` or, without `exactMatch`,
    // contain it. With `belongsToGroup` only members of that group, with `belongsToUser` only groups
    // of that user; AccountNotFoundException when either doesn't exist. NotSupportedException for
-   // any domain.
+   // any domain. Without a free descriptor it finds nobody.
    void SearchUsers(Optional<std::string> const& domain, std::string const& searchText,
                     Optional<std::string> const& belongsToGroup,
                     Optional<std::string> const& belongsToUser, bool exactMatch, bool findUsers,

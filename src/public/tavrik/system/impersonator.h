@@ -11,7 +11,7 @@ namespace Tavrik::System {
 // Lets single threads of a process that runs as the superuser act as other users of the host, with
 // their groups. Work items and threads that such a thread starts act as the superuser. USER, HOME
 // and SHELL are the whole process's: they name the user of the last call. Failures throw
-// SystemException.
+// SystemException; so does a lack of descriptors, since some of the groups might be missing.
 class TAVRIK_API Impersonator : public virtual Object {
 public:
    // Becomes the token's user or, without a token, the named one. True. A failure leaves the thread
