@@ -197,6 +197,29 @@ TEST_F(Authorization, UnresolvedGroupWaitsAndStopsNothing) {
    EXPECT_TRUE(IsLogged("[ACL] Resolved group ops"));
 }
 
+// The directory can't resolve the group from its n-th look-up on, until the change is over.
+TEST_F(Authorization, StoredDenialReachesMembersWhateverTheDirectoryCanTell) {
+   StartWith({{"root", "admin"}, {"root", "alice"}});
+   auto const alice = LogIn("alice");
+   for (int n = 0; n < 4; ++n) {
+      int left = n;
+      directory->beforeLookUp = [&] {
+         if (left-- == 0) directory->unresolved = {"ops"};
+      };
+      bool isStored = true;
+      try {
+         manager->CreateACE(At("P"), "ops", true, ROLE_NO_ACCESS_ID, true);
+      } catch (AuthUserUnresolvedException const&) {
+         isStored = false;
+      }
+      directory->beforeLookUp = nullptr;
+      directory->unresolved = {};
+      EXPECT_EQ(isStored, storage->content.entries.size() == 3) << n;
+      EXPECT_NE(isStored, May(alice, "P")) << n;
+      if (isStored) manager->RemoveACE(At("P"), "ops", true);
+   }
+}
+
 TEST_F(Authorization, RightsEndWithTheLogin) {
    StartWith({{"root", "admin"}, {"P", "ops", true}, {"C", "ops", true, ROLE_NO_ACCESS_ID}});
    auto const expectNobody = [&](Ref<Session> const& session) {

@@ -34,6 +34,8 @@ public:
              std::ranges::any_of(_principals.groups, hasMatched) ||
              std::ranges::any_of(_principals.groups, isMember);
    }
+   // Then "no" may have been wrong.
+   bool HasUnresolvedGroup() const { return _hasUnresolvedGroup; }
 
 private:
    // Null for a group that doesn't exist or can't be resolved now.
@@ -43,6 +45,7 @@ private:
          if (isNew) _directory.GetUserInfo(name, true, group->second);
       } catch (AuthUserNotFoundException const&) {
       } catch (AuthUserUnresolvedException const&) {
+         _hasUnresolvedGroup = true;
       }
       return group->second.Get();
    }
@@ -59,6 +62,7 @@ private:
    UserDirectory& _directory;
    Principals const& _principals;
    RefMap<std::string, UserInfo> _groups;
+   bool _hasUnresolvedGroup = false;
 };
 
 }
@@ -91,6 +95,7 @@ void AuthorizeManager::NotifyChange(Principals const& concerned, bool roleChange
       affected.insert(name);
       user->Withdraw();
    }
+   if (audience.HasUnresolvedGroup()) _userCache->WithdrawTrees();
    withdrawAll.Dismiss();
    if (affected.empty()) return;
 

@@ -118,6 +118,8 @@ void AuthorizeManager::CreateACE(AuthEntity* entity, std::string const& principa
    ACL& list = change.lists[entityId] = _ACLs->Of(entityId);
    AddACE(list, validated);
    ACE& entry = *list.FindEntry(principal, isGroup);
+   // Without its record the group would have no members, and a NoAccess no effect.
+   if (isGroup && !entry.group) throw AuthUserUnresolvedException(principal, isGroup);
    change.concerned.Add(entry);
    Apply(change, [&] {
       RequireStored(_storageProvider->NewACEId(entry.id));

@@ -193,6 +193,7 @@ struct TestDirectory : ObjectImpl, virtual UserDirectory {
    std::string GetUserFullName(std::string const&, bool) override { return ""; }
    std::string GetUserFullName(System::AuthTokenHelper*) override { return ""; }
    void GetUserInfo(std::string const& name, bool isGroup, Ref<UserInfo>& out) override {
+      if (beforeLookUp) beforeLookUp();
       if (broken.contains(name)) throw IOException();
       if (unresolved.contains(name)) throw AuthUserUnresolvedException(name, isGroup);
       if (isGroup ? !groups.contains(name) : !users.contains(StringUtil::ToLower(name)))
@@ -211,6 +212,7 @@ struct TestDirectory : ObjectImpl, virtual UserDirectory {
    std::map<std::string, Names> groups{
       {"ops", {"alice", "bob"}}, {"dev", {"bob", "carol"}}, {"bob", {"admin", "carol"}}};
    Names unresolved, broken;
+   std::function<void()> beforeLookUp;
    int membershipTests = 0;
 };
 
