@@ -40,8 +40,7 @@ public:
          if (role == roleId) privIds.push_back(privId);
    }
    bool InsertRolePrivilege(int roleId, std::string const& privId) override {
-      _now.privileges.emplace(roleId, privId);
-      return true;
+      return _now.privileges.emplace(roleId, privId).second;
    }
    bool DeleteRolePrivilege(int roleId, std::string const& privId) override {
       return _now.privileges.erase({roleId, privId});

@@ -398,6 +398,23 @@ TEST_F(Authorization, RemovedPrivilegeDoesNotComeBack) {
    EXPECT_TRUE(storage->content.links.empty());
 }
 
+// Its link is still stored, and nobody holds it by that.
+TEST_F(Authorization, PrivilegeThatIsAddedLaterCanBeGrantedAgainAfterARestart) {
+   StartWith({{"root", "admin"}, {"P", "alice", false, kOperator}});
+   for (int start = 0; start < 3; ++start) {
+      ASSERT_TRUE(Start());
+      manager->AddPrivileges({{"Late.One", "Late"}});
+      auto const alice = LogIn("alice");
+      EXPECT_FALSE(May(alice, "P", "Late.One"));
+      PrivSet set = SetOf({"Late.One"});
+      manager->ModifyRole(kOperator, "Operator", set);
+      EXPECT_TRUE(May(alice, "P", "Late.One"));
+   }
+   PrivSet none;
+   manager->ModifyRole(kOperator, "Operator", none);
+   EXPECT_TRUE(storage->content.links.empty());
+}
+
 TEST_F(Authorization, InheritedEntriesAreThoseThatNoNearerOneHides) {
    model->entities["C"]->secondParent = "Q";
    StartWith({{"root", "admin"},

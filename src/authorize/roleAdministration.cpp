@@ -32,26 +32,23 @@ Role const& GetChangeableRole(Roles const& roles, int id) {
    return role;
 }
 
-// Stores the difference between the sets. The system privileges are never stored.
-void StorePrivileges(StorageProvider& storage, Roles const& roles, int roleId,
-                     PrivSet const& before, PrivSet const& after) {
-   for (auto const& [id, privilege] : roles.GetPrivilegesById()) {
-      bool const isHeld = after.test(privilege->index);
-      if (privilege->IsSystem() || isHeld == before.test(privilege->index)) continue;
-      RequireStored(isHeld ? storage.InsertRolePrivilege(roleId, id)
-                           : storage.DeleteRolePrivilege(roleId, id));
-   }
+std::set<std::string> GetStoredPrivileges(StorageProvider& storage, int roleId) {
+   std::list<std::string> ids;
+   storage.ReadRolePrivileges(roleId, ids);
+   return {ids.begin(), ids.end()};
 }
 
-// Also those that aren't defined now: the next role with this id would get them at a restart.
-void DeletePrivileges(StorageProvider& storage, Roles const& roles, Role const& role) {
-   std::list<std::string> stored;
-   storage.ReadRolePrivileges(role.id, stored);
-   StorePrivileges(storage, roles, role.id, role.privileges, {});
-   for (std::string const& id : std::set(stored.begin(), stored.end())) {
-      Privilege const* const privilege = roles.FindPrivilege(id);
-      if (!privilege || privilege->IsSystem() || !role.privileges.test(privilege->index))
-         RequireStored(storage.DeleteRolePrivilege(role.id, id));
+// Compares with what is stored, not with the role: a privilege that the application adds later
+// doesn't come back to the roles that have held it, but its links are there. The system privileges
+// are never stored.
+void StorePrivileges(StorageProvider& storage, Roles const& roles, int roleId,
+                     PrivSet const& privileges) {
+   std::set<std::string> const stored = GetStoredPrivileges(storage, roleId);
+   for (auto const& [id, privilege] : roles.GetPrivilegesById()) {
+      bool const isHeld = privileges.test(privilege->index);
+      if (privilege->IsSystem() || isHeld == stored.contains(id)) continue;
+      RequireStored(isHeld ? storage.InsertRolePrivilege(roleId, id)
+                           : storage.DeleteRolePrivilege(roleId, id));
    }
 }
 
@@ -99,7 +96,7 @@ void AuthorizeManager::CreateRoleInt(std::string const& name, PrivSet const& pri
                                      Change& change) {
    change.roles[id] = {id, name, WithSystemPrivileges(privs)};
    RequireStored(_storageProvider->InsertRole(MakeRef<RoleData>(id, name).Get()));
-   StorePrivileges(*_storageProvider, *_roleRegistry, id, {}, privs);
+   StorePrivileges(*_storageProvider, *_roleRegistry, id, privs);
 }
 
 void AuthorizeManager::CreateRole(std::string const& name, PrivSet const& privs, int& id) {
@@ -136,7 +133,7 @@ void AuthorizeManager::ModifyRole(int id, std::string const& name, PrivSet& priv
    Change change{.concerned = GetHolders(*_ACLs, id), .changesPrivileges = true};
    change.roles[id] = {id, name, privs};
    Apply(change, [&] {
-      StorePrivileges(*_storageProvider, *_roleRegistry, id, role.privileges, privs);
+      StorePrivileges(*_storageProvider, *_roleRegistry, id, privs);
       if (name != role.name)
          RequireStored(_storageProvider->UpdateRole(MakeRef<RoleData>(id, name).Get()));
    });
@@ -144,7 +141,7 @@ void AuthorizeManager::ModifyRole(int id, std::string const& name, PrivSet& priv
 
 void AuthorizeManager::RemoveRole(int id, bool failIfUsed) {
    Guard guard(*this);
-   Role const& role = GetChangeableRole(*_roleRegistry, id);
+   GetChangeableRole(*_roleRegistry, id);
    Change change{.lists = _ACLs->CopyListsWithRole(id), .removedRole = id};
    if (failIfUsed && !change.lists.empty()) throw AuthRolePermissionsExistException();
 
@@ -155,7 +152,9 @@ void AuthorizeManager::RemoveRole(int id, bool failIfUsed) {
       ForEntriesWithRole(*_ACLs, id, [&](auto const&, ACE const& entry) {
          RequireStored(_storageProvider->DeleteACE(entry.id));
       });
-      DeletePrivileges(*_storageProvider, *_roleRegistry, role);
+      // Also those that aren't defined now: the next role with this id would get them at a restart.
+      for (std::string const& privilege : GetStoredPrivileges(*_storageProvider, id))
+         RequireStored(_storageProvider->DeleteRolePrivilege(id, privilege));
       RequireStored(_storageProvider->DeleteRole(id));
    });
 }

@@ -81,7 +81,7 @@ public:
          if (role == roleId) privIds.push_back(privilege);
    }
    bool InsertRolePrivilege(int roleId, std::string const& privId) override {
-      return _open->links.emplace(roleId, privId), Accepts();
+      return Accepts() && _open->links.emplace(roleId, privId).second;
    }
    bool DeleteRolePrivilege(int roleId, std::string const& privId) override {
       return Accepts() && _open->links.erase({roleId, privId});
