@@ -12,6 +12,8 @@ AuthTokenHelperPosix::AuthTokenHelperPosix(uint32_t userId) {
 }
 
 AuthTokenHelperPosix::AuthTokenHelperPosix(std::string const& userName) {
+   if (userName.find('\0') != userName.npos)
+      throw SystemException(ENOENT);  // it names another user
    if (int error = LookUpAccount(getpwnam_r, userName.c_str(), _pwEntry, _pwBuffer))
       throw SystemException(error);
 }

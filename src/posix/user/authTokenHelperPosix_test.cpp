@@ -23,6 +23,7 @@ TEST(AuthToken, StandsForAUserOfTheHost) {
    };
    EXPECT_EQ(errorOf(uint32_t(-2)), ENOENT);
    EXPECT_EQ(errorOf("nobody that we know"), ENOENT);
+   EXPECT_EQ(errorOf(std::string("root\0x", 6)), ENOENT);
 }
 
 }

@@ -85,6 +85,8 @@ TEST(AuthenticateUser, TakesOnlyWhomEveryStepAccepts) {
    pam = {};
    AuthenticateUser("root", "secret", token);
    EXPECT_TRUE(pam.calls.starts_with("start(other,"));
+   AuthenticateUser(std::string("root\0x", 6), "secret", token);
+   EXPECT_EQ(token, nullptr);
 }
 
 }
