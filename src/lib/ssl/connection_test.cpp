@@ -11,6 +11,7 @@
 
 #include <gmock/gmock.h>
 
+#include <tavrik/lib/id.h>
 #include <tavrik/stringUtil.h>
 
 #include "lib/misc/scratchDirectory.h"
@@ -288,18 +289,23 @@ TEST_F(SslConnection, AcceptReportsFailuresAndTriesTheFilesAgain) {
    EXPECT_TRUE(Handshake(pair));
 }
 
-TEST_F(SslConnection, ReadsTheAuthoritiesOnceThereAreDescriptorsAgain) {
+// At first there is no descriptor, or a user who may not read the file.
+TEST_F(SslConnection, ReadsTheAuthoritiesOnceItCan) {
    rlimit usual;
    getrlimit(RLIMIT_NOFILE, &usual);
    rlimit const none = {0, usual.rlim_max};
-   setrlimit(RLIMIT_NOFILE, &none);
-   SSL_DefaultContext();
-   setrlimit(RLIMIT_NOFILE, &usual);
+   for (bool isShort : {true, false}) {
+      SSL_Exit();
+      SSL_Init(nullptr, nullptr, nullptr);
+      isShort ? setrlimit(RLIMIT_NOFILE, &none) : Id_SetRESUid(-1, 1000, -1);
+      SSL_DefaultContext();
+      isShort ? setrlimit(RLIMIT_NOFILE, &usual) : Id_SetRESUid(-1, 0, -1);
 
-   auto param = Expecting("localhost", "");
-   Pair pair;
-   EXPECT_TRUE(Against(_root.Issue({}).NewContext().get(), pair,
-                       [&](auto* client) { return SSL_ConnectAndVerify(client, &param); }));
+      auto param = Expecting("localhost", "");
+      Pair pair;
+      EXPECT_TRUE(Against(_root.Issue({}).NewContext().get(), pair,
+                          [&](auto* client) { return SSL_ConnectAndVerify(client, &param); }));
+   }
 }
 
 TEST_F(SslConnection, SendsTheChainAndKeepsKeysOutOfTheLog) {

@@ -81,13 +81,11 @@ void Start(char const* directory, bool useSystemLibraries, bool versionCheck) {
 // OpenSSL reports success whatever became of the file. A moment without a free descriptor, or as
 // another user, must not leave the process without its authorities for good.
 void LoadAuthorities(Layer& layer) {
+   // Only once: the list of directories must not change under the handshakes that have begun since.
+   if (layer.authorities == Authorities::kUnread)
+      __wrap_SSL_CTX_set_default_verify_dir(layer.context.get());
    errno = 0;
-   if (layer.authorities == Authorities::kUnread) {
-      __wrap_SSL_CTX_set_default_verify_paths(layer.context.get());
-   } else {
-      // The list of directories must not change under the handshakes that have begun since.
-      __wrap_SSL_CTX_set_default_verify_file(layer.context.get());
-   }
+   __wrap_SSL_CTX_set_default_verify_file(layer.context.get());
    bool const missed = errno == EMFILE || errno == ENFILE || errno == ENOMEM || errno == EACCES;
    layer.authorities = missed ? Authorities::kFileMissed : Authorities::kRead;
 }

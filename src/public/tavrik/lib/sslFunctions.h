@@ -64,6 +64,7 @@
    F(ssl, void, SSL_CTX_set_default_passwd_cb_userdata, SSL_CTX*, void*) \
    F(ssl, int, SSL_CTX_load_verify_locations, SSL_CTX*, char const*, char const*) \
    F(ssl, int, SSL_CTX_set_default_verify_paths, SSL_CTX*) \
+   F(ssl, int, SSL_CTX_set_default_verify_dir, SSL_CTX*) \
    F(ssl, int, SSL_CTX_set_default_verify_file, SSL_CTX*) \
    F(ssl, int, SSL_CTX_use_certificate, SSL_CTX*, X509*) \
    F(ssl, int, SSL_CTX_use_certificate_ASN1, SSL_CTX*, int, unsigned char const*) \
