@@ -242,6 +242,28 @@ TEST(Connect, RefusedDaemonIsRefusedAgain) {
    }
 }
 
+TEST(ConnectUtil, RefusedDaemonGetsNoPasswordUntilTheCallerAcceptsIt) {
+   auto const certificate = TestCertificate::Localhost();
+   SSLVerifyParam verify = {};
+   auto const connect = [&](TestDaemon& daemon) {
+      SSLSocketRecord* record = nullptr;
+      CnxErrorCode const result = CnxUtil_ConnectAuth2("127.0.0.1", daemon.Port(), &verify, "bob",
+                                                       "abcd", nullptr, nullptr, &record);
+      OwnedRecord const owner(record);
+      return result;
+   };
+   TestDaemon impostor({Banner(" SSL"), StartTls(certificate), ExpectEnd()});
+   for (int attempt = 0; attempt < 3; ++attempt) {
+      EXPECT_EQ(connect(impostor), CnxErrorNetwork);
+      EXPECT_TRUE(verify.verificationFailed);
+   }
+   verify.verificationFailed = false;
+   TestDaemon accepted({Banner(" SSL"), StartTls(certificate), LogIn("bob", "abcd"),
+                        Expect("GLOBAL server-qudb"), Say("200 Connect ok"), EndTls(),
+                        StartTls(certificate)});
+   EXPECT_EQ(connect(accepted), CnxErrorNone);
+}
+
 TEST(Connect, NoSessionTicketStaysInTheCallersData) {
    auto const certificate = TestCertificate::Localhost();
    TestDaemon daemon({Banner(" SSL"), StartTls(certificate), EndTls(), Send("HELLO")});

@@ -178,13 +178,19 @@ bool ShakeHands(ConnectParams& params, CnxConnection& cnx, SSLSocketRecord& reco
    SSLVerifyParam& block = params.verify ? *params.verify : own;
    // What a handshake has left in the block is the peer's word, and must not vouch for the next.
    LastCheck& check = params.lastCheck;
-   if (TextOf(block.thumbprint) != check.found) check.expected = TextOf(block.thumbprint);
+   std::string const thumbprint = TextOf(block.thumbprint);
+   bool const isCallers = check.found != thumbprint;
+   if (isCallers) check.expected = thumbprint;
+   // Other parameters' handshake has refused a peer, whose thumbprint this may be.
+   bool const isSpent = isCallers && block.verificationFailed;
    block = {};
+   block.verificationFailed = isSpent;
    check.expected.copy(block.thumbprint, sizeof block.thumbprint - 1);
    std::string_view(params.HostName()).copy(block.hostName, sizeof block.hostName - 1);
 
    bool const isVerified = SSL_ConnectAndVerify(&record, &block);
-   check.found = TextOf(block.thumbprint);
+   check.found.reset();
+   if (!isSpent) check.found = TextOf(block.thumbprint);
    return isVerified || CnxSetError(cnx, CnxErrorNetwork, "%s", block.errorText);
 }
 

@@ -45,7 +45,7 @@ struct HttpProxy {
 // found.
 struct LastCheck {
    std::string expected;
-   std::string found;
+   std::optional<std::string> found;  // none before a handshake with these parameters
 };
 
 struct CnxTicket {

@@ -36,8 +36,9 @@ TAVRIK_API ConnectParams* CnxUtil_NewAuthParams(char const* host, int port, char
 TAVRIK_API CnxErrorCode CnxUtil_Connect(ConnectParams* params, CnxConnection* cnx,
                                         SSLSocketRecord** out);
 
-// The same with parameters as above. `verify` then holds the peer's thumbprint, also a refused
-// one's: fill it in anew before another call.
+// The same with parameters as above. `verify` then holds the peer's thumbprint. After a refusal
+// fill it in anew, or clear its `verificationFailed` to accept that peer: until then it refuses
+// everybody.
 TAVRIK_API CnxErrorCode CnxUtil_ConnectDirect(char const* service, SSLSocketRecord** out);
 TAVRIK_API CnxErrorCode CnxUtil_ConnectProxyService2(char const* host, int port,
                                                      SSLVerifyParam* verify, char const* service,
