@@ -39,7 +39,8 @@ public:
    virtual RequestHandler* GetRequestHandler() = 0;
    // Serves `path` and all below it, unless a longer path is registered: "/app" gets "/app",
    // "/app/x" and "/app?x", but not "/appx". Letters count as they are. A second handler takes the
-   // place of the first.
+   // place of the first. A path is no lock: "//app/x" passes it, and a document handler over the
+   // same files serves that.
    virtual void AddRequestHandler(std::string const& path, RequestHandler* handler) = 0;
 
    // In microseconds; negative means no limit.

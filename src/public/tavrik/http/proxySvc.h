@@ -13,6 +13,9 @@ namespace Tavrik::Http {
 // with the longest namespace that its path begins with. Requests and responses pass unchanged; a
 // client may pipeline requests for one endpoint.
 //
+// A nested namespace is no lock: it hides nothing of the outer one's back end, which can also be
+// asked for "//nested/x".
+//
 // The proxy answers by itself, behind the responses that are still owed, and then closes:
 //
 //    400   a head beyond 102400 bytes, one whose end or body others might find elsewhere, a path
