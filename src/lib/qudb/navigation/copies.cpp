@@ -32,7 +32,7 @@ public:
 
    Mirror(QudbCtx* dstCtx, Action action) : _dstCtx(dstCtx), _action(action) {}
 
-   // 1 when the action gave that for some node.
+   // 1 as soon as the action gives that.
    int Run(QudbCtx* srcCtx, char const* srcPath, char const* dstPath) {
       if (int const result = _mapping.Resolve(srcCtx, _dstCtx, srcPath, dstPath); result < 0)
          return result;
@@ -40,7 +40,7 @@ public:
          return static_cast<Mirror*>(self)->Visit(ctx, path);
       };
       int const result = Qudb_Traverse(srcCtx, _mapping.srcRoot, visit, this, false);
-      return result < 0 ? result : _outcome;
+      return _isEnded ? QUDB_S_FALSE : result;
    }
 
 private:
@@ -60,14 +60,14 @@ private:
          return result;
       Tavrik::Lib::HeapText const owner(value);
       int const result = _action(_dstCtx, target, !value && type == QUDB_TYPE_BINARY ? "" : value);
-      if (result == QUDB_S_FALSE) _outcome = result;
-      return result;
+      _isEnded = result == QUDB_S_FALSE;
+      return _isEnded ? QUDB_E_FAIL : result;  // only a failure ends the walk
    }
 
    QudbCtx* const _dstCtx;
    Action const _action;
    Mapping _mapping;
-   int _outcome = QUDB_S_OK;
+   bool _isEnded = false;
 };
 
 }

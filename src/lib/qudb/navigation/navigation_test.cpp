@@ -45,10 +45,22 @@ TEST_F(QudbNavigation, ArrayCountsOnlyItsOwnElements) {
 TEST_F(QudbNavigation, TraversalSkipsPlaceholdersAndUnselectedBranches) {
    Set({{"/car/#1/wheel/#2/", "1"}, {"/drive/", "fuel"}});
    EXPECT_EQ(Walk("/car", false),
-             "/car/ /car/#1/ /car/#1/wheel/ /car/#1/wheel/#2/ /car/#1/x/ /car/#1/y/ 0");
+             "/car/ /car/#1/ /car/#1/wheel/ /car/#1/wheel/#2/ /car/#1/x/ /car/#1/y/ /car/count/ 0");
    EXPECT_EQ(Walk("/drive", true), "/drive/fuel/litres/ /drive/fuel/ /drive/ 0");
    EXPECT_EQ(Walk("/a", false), "/a/ /a/bytes/ /a/secret/ -5");
    EXPECT_EQ(Walk("/b", false), "-6");
+}
+
+TEST_F(QudbNavigation, ComparisonEndsAtTheFirstDifference) {
+   TestDatabase const other;
+   Set({{"/car/#1/x/", "0"}, {"/drive/", "battery"}});
+   other.Set({{"/car/count/", "99"}, {"/drive/", "fuel"}});
+   for (char const* root : {"/car/", "/drive/"}) {
+      SCOPED_TRACE(root);
+      EXPECT_EQ(QudbUtil_IsCongruentSubset(ctx, other.ctx, root, root), 1);
+      EXPECT_EQ(QudbUtil_ForceCopyTree(ctx, other.ctx, root, root), 0);
+      EXPECT_EQ(QudbUtil_IsCongruentSubset(ctx, other.ctx, root, root), 0);
+   }
 }
 
 TEST_F(QudbNavigation, CopiesKeepWhatIsUnset) {

@@ -49,6 +49,15 @@ Name NextOwnElement(QudbCtx* ctx, string_view path) {
    }
 }
 
+int StepInSchema(QudbCtx* ctx, char* path) {
+   auto const schema = SchemaOf(ctx->db);
+   PathBuffer buffer;
+   string_view const own = QudbGetSchemaPath(path, buffer);
+   SchemaNode const* const sibling = schema.IfWithin(schema.Behind(own), Parent(own));
+   return StepTo(path, Parent(path),
+                 sibling ? NameBelow(Parent(own), schema.PathOf(sibling)) : Name());
+}
+
 // A derived array has the elements of its source too, and that those of its own source.
 int StepToNextElement(QudbCtx* ctx, char* path) {
    Pool const pool = PoolOf(ctx->db);
@@ -168,8 +177,7 @@ private:
    // To the next sibling of the node or of an ancestor; 1 when back at the root.
    int MoveOn(size_t rootLength) {
       while (std::strlen(_path) > rootLength) {
-         if (int const result = QudbCtxGetNextSibling(_ctx, _path); result != QUDB_S_FALSE)
-            return result;
+         if (int const result = StepToNextChild(_ctx, _path); result != QUDB_S_FALSE) return result;
          _path[Parent(_path).size()] = '\0';
          if (int const result = _postOrder ? Visit() : 0; result < 0) return result;
       }
@@ -198,13 +206,16 @@ int QudbCtxGetFirstChild(QudbCtx* ctx, char* path) {
 }
 
 int QudbCtxGetNextSibling(QudbCtx* ctx, char* path) {
-   if (IsElement(path)) return StepToNextElement(ctx, path);
-   auto const schema = SchemaOf(ctx->db);
-   PathBuffer buffer;
-   string_view const own = QudbGetSchemaPath(path, buffer);
-   SchemaNode const* const sibling = schema.IfWithin(schema.Behind(own), Parent(own));
-   return StepTo(path, Parent(path),
-                 sibling ? NameBelow(Parent(own), schema.PathOf(sibling)) : Name());
+   return IsElement(path) ? StepToNextElement(ctx, path) : StepInSchema(ctx, path);
+}
+
+int StepToNextChild(QudbCtx* ctx, char* path) {
+   if (!IsElement(path)) return StepInSchema(ctx, path);
+   int const result = StepToNextElement(ctx, path);
+   if (result < 0 || (result == QUDB_S_OK && IsElement(path))) return result;
+   // That one has a tuple; the first plain child may have none.
+   if (result == QUDB_S_OK) Join(path, Parent(path), "#/");
+   return StepInSchema(ctx, path);
 }
 
 }

@@ -8,5 +8,7 @@ namespace Tavrik::Qudb {
 
 int QudbCtxGetFirstChild(QudbCtx* ctx, char* path);
 int QudbCtxGetNextSibling(QudbCtx* ctx, char* path);
+// The same, but behind an array's elements come all plain children, also those without a tuple.
+int StepToNextChild(QudbCtx* ctx, char* path);
 
 }

@@ -90,7 +90,7 @@ private:
    }
 
    bool StepToSibling() {
-      if (!_schemaMode) return QudbCtxGetNextSibling(_ctx, _path) == QUDB_S_OK;
+      if (!_schemaMode) return StepToNextChild(_ctx, _path) == QUDB_S_OK;
       auto const schema = SchemaOf(_ctx->db);
       PathBuffer own;
       QudbUtil_GetSchemaPath(_path, own);
