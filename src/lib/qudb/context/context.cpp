@@ -76,13 +76,6 @@ int LimitToPeersView(QudbCtx* ctx, char const* tag) {
    return SetLocalArrayTag(ctx, tag);
 }
 
-bool IsVisibleTo(QudbCtx* ctx, char const* path) {
-   if (!ctx->data->hasPeersView) return true;
-   DbLock const lock(ctx);
-   return lock &&
-          IsVisibleToPeer(FindSchema(ctx->db, path), path, PoolOf(ctx->db).Text(ctx->data->tag));
-}
-
 void DestroyContext(QudbCtx* ctx, DbLock const& lock) {
    QudbDb* const db = ctx->db;
    QudbCtxData* const data = std::exchange(ctx->data, nullptr);

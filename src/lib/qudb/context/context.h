@@ -78,9 +78,6 @@ inline bool IsVisibleToPeer(QudbSchemaNode const* node, char const* path, char c
    return node && node->flags & QUDB_PERM_READ && !IsInForeignElement(path, tag);
 }
 
-// For a canonical path; false only in a peer's view.
-bool IsVisibleTo(QudbCtx* ctx, char const* path);
-
 // The end of Qudb_FreeCtx, at once or after a delivery. The caller has a reference to the database.
 void DestroyContext(QudbCtx* ctx, DbLock const& lock);
 

@@ -123,7 +123,8 @@ int Place::CheckOneOf() {
 int Place::ReadOwn(char const*& text) {
    if (!_schema) return QUDB_E_NO_SCHEMA;
    Pool const pool = PoolOf(_ctx->db);
-   if (_ctx->data->hasPeersView && !IsVisibleTo(_ctx, _path)) return QUDB_E_ACCESS_DENIED;
+   if (_ctx->data->hasPeersView && !IsVisibleToPeer(_schema, _path, pool.Text(_ctx->data->tag)))
+      return QUDB_E_ACCESS_DENIED;
    char const* const stored = _tuple ? pool.Text(_tuple->value) : nullptr;
    if (int const result = QudbAuthorize(_ctx, _tuple, _path, QUDB_OP_GET, stored); result < 0)
       return result;

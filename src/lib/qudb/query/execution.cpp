@@ -78,6 +78,25 @@ private:
       return result == QUDB_S_OK && !IsElement(element) ? QUDB_S_FALSE : result;
    }
 
+   // In a peer's view, whether a subscription would show that peer anything of the element.
+   bool IsVisible(char const* element) {
+      if (!_ctx->data->hasPeersView) return true;
+      QudbDb* const db = _ctx->db;
+      DbLock const lock(_ctx);
+      if (!lock ||
+          !IsVisibleToPeer(FindSchema(db, element), element, PoolOf(db).Text(_ctx->data->tag)))
+         return false;
+      auto const mayRead = [&](Tuple* tuple, char const* path, char const* value) {
+         return QudbAuthorize(_ctx, tuple, path, QUDB_OP_GET, value) >= 0;
+      };
+      auto const tuples = TuplesOf(db);
+      for (Tuple* tuple : tuples.Within(element)) {
+         if (mayRead(tuple, tuples.PathOf(tuple), PoolOf(db).Text(tuple->value))) return true;
+      }
+      // One without tuples comes from the source of a derived array.
+      return !tuples.FirstWithin(element) && mayRead(nullptr, element, nullptr);
+   }
+
    // Without `results` the first match gives true.
    int Search(QudbIterator const& iterator, char const* base, QudbResultSet* results) {
       PathBuffer element;
@@ -87,7 +106,7 @@ private:
       while ((result = StepToNextElement(element)) == 0) {
          if (IsLate()) return QUDB_E_TIMEOUT;
          // The parent may have both kinds of arrays.
-         if (QudbIsPathLocalArrayIndex(element) != local || !IsVisibleTo(_ctx, element)) continue;
+         if (QudbIsPathLocalArrayIndex(element) != local || !IsVisible(element)) continue;
          int const verdict = Evaluate(iterator.expression, element);
          if (verdict < 0 || (verdict && !results)) return verdict;
          if (verdict) results->paths.append(element, std::strlen(element) + 1);

@@ -73,6 +73,19 @@ TEST_F(Commands, SeeOnlyWhatTheirPeerMay) {
    }
 }
 
+TEST_F(Commands, DontListWhatThePolicyDeniesTheirPeer) {
+   static QudbSecPolicy policy = {
+      [](QudbSecPolicy*) {}, [](QudbSecPolicy*) {}, [](QudbSecPolicy*, Bool) {},
+      [](QudbSecPolicy*, char const* user, char const* path, int, char const*, uint32_t*,
+         uint32_t*) {
+         return user && QudbStrEqual(path, "/car/#2/x/") ? QUDB_E_ACCESS_DENIED : 0;
+      }};
+   Qudb_SetSecPolicy(publisher.db, &policy);
+   std::string const answer = Run("/car/#", "", "x");
+   EXPECT_THAT(answer, testing::AllOf(HasSubstr("/car/#1/"), HasSubstr("|done|")));
+   EXPECT_THAT(answer, Not(HasSubstr("#2")));
+}
+
 TEST_F(Commands, OfAVanishedConnectionDontRunAsLocalCode) {
    TestListener listener(publisher);
    listener.Watch("/db/info/cmd/##/status/");
