@@ -13,7 +13,8 @@
 //
 // Any thread of any process that shares the database; the caller doesn't hold the database's lock.
 // The work is done in the process that added the connection: when that has ended, calls give
-// QUDB_E_PIPE_BROKEN. Buffers for paths hold QUDB_MAX_PATH bytes.
+// QUDB_E_PIPE_BROKEN. A process that is killed while it writes to a mount leaves the connection's
+// element in the map for good. Buffers for paths hold QUDB_MAX_PATH bytes.
 
 enum : unsigned {
    // The peer's schema is only compared with the local one. Values without a local node are

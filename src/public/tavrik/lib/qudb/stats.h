@@ -7,11 +7,14 @@
 //
 // The ring belongs to the process that created the counter, and "ptr" holds its address. Where that
 // is no ring of this process the calls give QUDB_E_FAIL, for a null address QUDB_E_NO_SCHEMA, and
-// without a counter 1. One thread at a time samples and publishes; any may delete meanwhile.
+// without a counter 1. Qudb_Unset clears a counter whose ring is gone. One thread at a time samples
+// and publishes; any may delete meanwhile.
 extern "C" {
 
 // Declares the schema at base/name/.
 TAVRIK_API int QudbStats_DeclCounter(QudbDb* db, char const* base, char const* name);
+
+// These two belong outside transactions: the ring comes and goes at once, whatever a commit gives.
 
 // QUDB_E_EXISTS when there is one; QUDB_E_BAD_ARG for a count below 1.
 TAVRIK_API int QudbStats_CreateCounter(QudbCtx* ctx, char const* path, int sampleCount);
