@@ -100,7 +100,11 @@ public:
       Ref<Stream> stream;
       if (Guard guard(*this); _connections.contains(path)) stream = _connections.at(path);
       local = peer = nullptr;
-      if (stream) stream->GetBindingInfo(type, local, peer);
+      try {
+         if (stream) stream->GetBindingInfo(type, local, peer);
+      } catch (Exception const&) {  // it has ended, and is about to be forgotten
+         local = peer = nullptr;
+      }
    }
 
    void Mount(std::string const& connectionPath, std::string const& remotePath,

@@ -75,12 +75,10 @@ struct Agent : TestDatabase {
       return port;
    }
    std::string Connect(int port) { return service->Connect(Dial(port).Get(), 0); }
-   bool Knows(std::string const& connection) try {
+   bool Knows(std::string const& connection) {
       Ref<System::BindingInfo> local, peer;
       service->GetConnectionBindingInfo(connection, typeid(System::TCPBindingInfo), local, peer);
       return !!peer;
-   } catch (Exception const&) {  // closed, but still listed
-      return true;
    }
    std::string Connections() const { return Siblings("/db/connection/#"); }
 
@@ -178,9 +176,13 @@ TEST(QudbSvc, WritesNeedNoWorker) {
    std::thread(writeTo, nullptr, 13).join();
    ASSERT_TRUE(Eventually([&] { return written == 13; }));
 
+   // From now on the service keeps a connection that has ended.
+   subscriber.service->Exit();
    kill(child, SIGKILL);
-   EXPECT_TRUE(Eventually([&] { return !subscriber.Knows(connection); }));
-   EXPECT_EQ(CodeOf([&] { subscriber.service->CheckConnection(connection); }), QUDB_E_PIPE_BROKEN);
+   EXPECT_TRUE(Eventually([&] {
+      return CodeOf([&] { subscriber.service->CheckConnection(connection); }) == QUDB_E_PIPE_BROKEN;
+   }));
+   EXPECT_FALSE(subscriber.Knows(connection));
 }
 
 TEST(QudbSvc, ASlotIsFreeAgainHoweverItsConnectionEnds) {

@@ -43,7 +43,7 @@ public:
    virtual void RemoveConnection(std::string const& path) = 0;
    // Throws the code that the connection has failed with; QUDB_E_PIPE_BROKEN when it is gone.
    virtual void CheckConnection(std::string const& path) = 0;
-   // That of the connection's stream. Both are null for an unknown path.
+   // That of the connection's stream. Both are null for an unknown path and an ended connection.
    virtual void GetConnectionBindingInfo(std::string const& path, std::type_info const& type,
                                          Ref<System::BindingInfo>& local,
                                          Ref<System::BindingInfo>& peer) = 0;
