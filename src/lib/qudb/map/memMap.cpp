@@ -74,6 +74,13 @@ bool IsWholeMap(MapLabel const& label, off_t fileSize) {
           label.length >= kSmallestMap && label.length <= fileSize;
 }
 
+// Of any format.
+bool IsLeftover(MapLabel label, off_t fileSize) {
+   if (label.signature == kUnfinishedSignature) return true;
+   label.signature[kFormatDigit] = kMapSignature[kFormatDigit];
+   return IsWholeMap(label, fileSize);
+}
+
 // A descriptor that was duplicated or inherited shares its locks with the others; one that is
 // opened anew doesn't.
 std::unique_ptr<QudbMemMap> HandleFor(int file) {
@@ -119,9 +126,8 @@ int OpenSimple(QudbMemMap& map, std::string const& directory, unsigned size) {
    if (!Stands(map.path, map.locks.File())) return QUDB_S_FALSE;
    if (status.st_size == 0) return CreateSimple(map, directory, size);
 
-   MapLabel const label = ReadLabel(map.File());
-   bool const ours = IsWholeMap(label, status.st_size) || label.signature == kUnfinishedSignature;
-   if (!ours || map.locks.OthersAreAttached()) return map.Attach(0);
+   if (!IsLeftover(ReadLabel(map.File()), status.st_size) || map.locks.OthersAreAttached())
+      return map.Attach(0);
    // All who had it were killed.
    RemoveWakeUpFifos(directory, status.st_ino);
    return unlink(map.path.c_str()) == 0 ? QUDB_S_FALSE : QUDB_E_FAIL;

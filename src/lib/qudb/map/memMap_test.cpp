@@ -276,6 +276,18 @@ TEST_F(SoakMemMap, ProcessesDieAtAnyMoment) {
       int const victims = round % 2 ? 1 : kProcesses;
       for (int i = 0; i < victims; ++i) kill(children[i], SIGKILL);
       for (int i = kProcesses - 1; i >= 0; --i) {
+// As after an update of the library.
+TEST_F(MemMapTest, AMapOfAnotherFormatIsRefusedUntilItsProcessesHaveGone) {
+   {
+      Attachment const other(path);
+      size_t const digit = directory.Read("map").find("format ") + 7;
+      ASSERT_EQ(pwrite(Qudb_MemMapGetHandle(other.map), "1", 1, digit), 1);
+      EXPECT_EQ(Attachment(path).result, QUDB_E_SHM_NOT_FORMATTED);
+   }
+   EXPECT_TRUE(fs::exists(path));
+   EXPECT_EQ(Attachment(path).result, 0);
+}
+
          int const status = StatusOf(children[i]);
          EXPECT_TRUE(status == 0 || (i < victims && status == SIGKILL)) << status;
       }
