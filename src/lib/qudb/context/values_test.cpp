@@ -75,6 +75,22 @@ TEST_F(QudbValues, TransactionFailsWhenWhatItSawHasChanged) {
          "[Qudb_Get] Stale data for path: /a/x/ (current value '8' -> new value '7') [2->2]"));
 }
 
+// The new element's numbers begin where the old one's did.
+TEST_F(QudbValues, TransactionFailsWhenAnElementThatItReadWasMadeAnew) {
+   auto const other = NewContext();
+   for (bool reads : {true, false}) {
+      EXPECT_EQ(Qudb_SetInt(other.get(), "/car/#3/x/", 1), 0);
+      Qudb_BeginTransaction(ctx);
+      if (reads) Get("/car/#3/x/");
+      Set({{"/car/#3/x/", "2"}});
+      EXPECT_EQ(Qudb_Unset(other.get(), "/car/#3/"), 0);
+      EXPECT_EQ(Qudb_SetInt(other.get(), "/car/#3/x/", 500), 0);
+      EXPECT_EQ(Qudb_EndTransaction(ctx, true), reads ? QUDB_E_STALE : 0);
+      EXPECT_EQ(Get("/car/#3/x/"), reads ? "500" : "2");
+      EXPECT_EQ(Qudb_Unset(ctx, "/car/#3/"), 0);
+   }
+}
+
 TEST_F(QudbValues, WarningsShowNoSecretAndForgeNoLine) {
    EXPECT_EQ(Qudb_Set(ctx, "/a/secret/", "hunter"), QUDB_E_TYPE_MISMATCH);
    Qudb_BeginTransaction(ctx);

@@ -115,6 +115,20 @@ int Route(QudbDb* db, Writes writes, ConnectionEntry*& mount) {
    return QUDB_S_OK;
 }
 
+// An element that was removed and made anew since counts from 1 again, so that its numbers may fit.
+// Where they don't, the owner of the paths finds that out.
+int CheckReads(QudbDb* db, Writes writes) {
+   for (TupleWrite const& write : writes) {
+      uint64_t const stamp = static_cast<Change const*>(write.update)->readStamp;
+      if (stamp == 0 || !write.tuple || write.tuple->stamp == stamp ||
+          write.update->seq != NextSeq(write.tuple))
+         continue;
+      WarnOfChangedTuple(PoolOf(db), write);
+      return QUDB_E_STALE;
+   }
+   return QUDB_S_OK;
+}
+
 int CheckSequenceNumbers(QudbDb* db, Writes writes) {
    for (TupleWrite const& write : writes) {
       if (write.update->seq != NextSeq(write.tuple)) {
@@ -285,7 +299,8 @@ namespace Tavrik::Qudb {
 
 int Commit(QudbDb* db, DbLock& lock, UpdateList updates, Committer const& committer) {
    std::vector<TupleWrite> writes = LookUp(db, updates.First());
-   return Run(db, lock, writes, std::move(updates), committer);
+   int const result = CheckReads(db, writes);
+   return result < 0 ? result : Run(db, lock, writes, std::move(updates), committer);
 }
 
 int Commit(QudbDb* db, DbLock& lock, TupleWrite write, Committer const& committer) {

@@ -170,6 +170,18 @@ TEST_F(QudbStandIn, MountedPathsGoToTheirConnectionWithTheLockFree) {
    EXPECT_EQ(Tuples(), "/a/x/ = 1 (1)\n/car/#0/x/ = 6 (9)\n/car/#2/x/ = 7 (1)\n");
 }
 
+TEST_F(QudbStandIn, ATransactionOnAMountedElementThatWasMadeAnewIsStale) {
+   ASSERT_EQ(AddMount(db, "/car/", &connection), 0);
+   EXPECT_EQ(Receive(QUDB_OP_SET, "/car/#1/x/", 1, "1"), 0);
+   Qudb_BeginTransaction(ctx);
+   EXPECT_EQ(Get("/car/#1/x/"), "1");
+   EXPECT_EQ(Receive(QUDB_OP_UNSET, "/car/#1/", 1, nullptr), 0);
+   EXPECT_EQ(Receive(QUDB_OP_SET, "/car/#1/x/", 1, "5"), 0);
+   Set({{"/car/#1/x/", "2"}});
+   EXPECT_EQ(Qudb_EndTransaction(ctx, true), QUDB_E_STALE);
+   EXPECT_THAT(asked, ElementsAre());
+}
+
 TEST_F(QudbStandIn, SubscribersCommitIsChecked) {
    connection.role = QudbCnx::kPublisher;
    EXPECT_EQ(Receive(QUDB_OP_SET, "/a/x/", 2, "1"), QUDB_E_STALE);

@@ -19,6 +19,7 @@ struct QudbDbData {
    PoolWord wqPool = 0;
    PoolWord name = 0;
    uint64_t arrayCounter = 0;  // the last index handed out
+   uint64_t lastStamp = 0;     // see Tuple
    SyncRecMutex mutex;
    Tavrik::Atomic<int32_t> refCount = 0;
    Tavrik::Atomic<int32_t> addrSpaceCounter = 0;

@@ -8,6 +8,8 @@
 namespace Tavrik::Qudb {
 
 struct Tuple : QudbTuple, Keyed {
+   // Of its last write, and no other write's: the number begins anew with the element.
+   uint64_t stamp;
    PoolWord schema;      // spares the second search; 0 when there was no node
    char shortValue[16];  // where most values fit
 };

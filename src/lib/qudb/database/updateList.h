@@ -11,7 +11,8 @@ namespace Tavrik::Qudb {
 // An update in the pool. It has this one form in a transaction, in a commit, while it waits for a
 // callback and in the callback's list, so that it moves between them without new memory.
 struct Change : QudbUpdateInfo, Keyed {
-   bool isSet;  // in a transaction: whether the path has a value there
+   bool isSet;          // in a transaction: whether the path has a value there
+   uint64_t readStamp;  // the stamp of the tuple that the transaction has read, or 0
 };
 
 // In no map and no list; null when the pool is full. The value is copied and may be null.

@@ -90,6 +90,10 @@ TAVRIK_API Bool Qudb_IsValidPath(QudbCtx* ctx, char const* path);
 // Transactions. They block nobody: a commit gives QUDB_E_STALE when another has changed a path that
 // this one read or wrote, and the caller starts again. One that only reads is never checked. Any
 // end closes the transaction; a call that fails inside it doesn't.
+//
+// Of mounted paths one change can escape that: an element that is removed at its owner and made
+// anew while the commit is on its way. Where this matters, name elements with Qudb_NewArrayIndex,
+// which gives no name twice.
 
 TAVRIK_API int Qudb_BeginTransaction(QudbCtx* ctx);
 // Without a transaction: QUDB_E_NOT_IN_TRANSACTION for a commit, 1 for an abort.
