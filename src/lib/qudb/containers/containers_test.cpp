@@ -88,11 +88,13 @@ TEST(WordSizeMemPool, AFullSharedHeapRecovers) {
    for (uint32_t size : {20'002u, 200'002u}) {
       TestHeap heap(size);
       Pool const pool(&heap);
+      ASSERT_TRUE(pool.MakeReserve());
       std::mt19937 random;
       std::vector<std::pair<char*, size_t>> blocks;
       EXPECT_EQ(heap.Calloc(&heap, SIZE_MAX / 2, 4), nullptr);
       for (int round = 0; round < 3; ++round) {
          EXPECT_FALSE(pool.IsNearlyFull());
+         uint32_t const overdrafts = pool.Overdrafts();
          while (auto block = static_cast<char*>(pool.Allocate(1))) {
             size_t length = 1 + random() % 1200;
             auto const grown = static_cast<char*>(heap.Realloc(&heap, block, length));
@@ -100,7 +102,7 @@ TEST(WordSizeMemPool, AFullSharedHeapRecovers) {
             ASSERT_EQ(uintptr_t(blocks.back().first) % 16, 0u);
             std::fill_n(blocks.back().first, blocks.back().second, char(blocks.back().second));
          }
-         EXPECT_TRUE(pool.IsNearlyFull());
+         EXPECT_TRUE(pool.IsNearlyFull() || pool.Overdrafts() > overdrafts);
          std::ranges::shuffle(blocks, random);
          for (size_t keep = round < 2 ? blocks.size() / 2 : 0; blocks.size() > keep;
               blocks.pop_back()) {
@@ -109,7 +111,7 @@ TEST(WordSizeMemPool, AFullSharedHeapRecovers) {
             pool.Free(block);
          }
       }
-      EXPECT_NE(pool.Allocate(size - 400), nullptr);
+      EXPECT_NE(pool.Allocate(size - size / 16 - 400), nullptr);
    }
 }
 

@@ -31,10 +31,12 @@ SharedHeap* HeapOf(MemPool const* pool) {
 struct Ledger {
    static constexpr uint32_t kMark = 0x4C454447;
    static constexpr uint32_t kSmallestHeap = 64 * 1024;
-   static constexpr uint32_t kShelves = 62;
+   static constexpr uint32_t kShelves = 60;
 
    uint32_t mark = kMark;
-   std::atomic<uint32_t> freeBytes = 0;  // with those on the shelves; read without the lock
+   uint32_t reserve = 0;  // the block in which that heap lies
+   std::atomic<uint32_t> overdrafts = 0;
+   uint32_t largest = UINT32_MAX;    // no hole that the allocator knows has more room
    uint32_t shelves[kShelves] = {};  // freed blocks by their room, linked through their first word
 
    static Ledger* Of(SharedHeap* heap) {
@@ -42,50 +44,62 @@ struct Ledger {
       auto const ledger = static_cast<Ledger*>(heap->Block(sizeof(SharedHeap))->Bytes());
       return ledger->mark == kMark ? ledger : nullptr;
    }
+   static uint32_t ReserveSize(SharedHeap const* heap) { return heap->size / 16 & -kAlignment; }
    static uint32_t& Link(HeapBlock* block) { return *static_cast<uint32_t*>(block->Bytes()); }
 
    uint32_t* Shelf(uint32_t room) {
       return room / kAlignment <= kShelves ? &shelves[room / kAlignment - 1] : nullptr;
    }
-   void Count(uint32_t change) {
-      freeBytes.store(freeBytes.load(std::memory_order_relaxed) + change,
-                      std::memory_order_relaxed);
-   }
 
    void* Take(SharedHeap* heap, uint32_t size) {
-      void* bytes;
       if (uint32_t* shelf = Shelf(size); shelf && *shelf) {
          HeapBlock* const block = heap->Block(*shelf);
          *shelf = Link(block);
-         bytes = block->Bytes();
-      } else {
-         bytes = SH_Alloc(heap, size);
-         if (!bytes && EmptyShelves(heap)) bytes = SH_Alloc(heap, size);
+         return block->Bytes();
       }
-      if (bytes) Count(-HeapBlock::Of(bytes)->size);
-      return bytes;
+      void* bytes = Search(heap, size);
+      if (!bytes) {
+         EmptyShelves(heap);
+         bytes = Search(heap, size);
+      }
+      if (bytes || reserve == 0) return bytes;
+      ++overdrafts;
+      return SH_Alloc(heap->Block(reserve)->Bytes(), size);
    }
 
    void Give(SharedHeap* heap, HeapBlock* block) {
-      Count(block->size);
-      if (uint32_t* shelf = Shelf(block->Room())) {
+      if (IsInReserve(heap, block)) {
+         SH_Free(heap->Block(reserve)->Bytes(), block->Bytes());
+      } else if (uint32_t* shelf = Shelf(block->Room())) {
          Link(block) = std::exchange(*shelf, heap->OffsetOf(block));
       } else {
-         SH_Free(heap, block->Bytes());
+         GiveBack(heap, block);
       }
    }
 
-   // False when they were empty.
-   bool EmptyShelves(SharedHeap* heap) {
-      bool any = false;
+   bool IsInReserve(SharedHeap* heap, HeapBlock const* block) const {
+      return reserve != 0 && heap->OffsetOf(block) - reserve < ReserveSize(heap);
+   }
+
+   void* Search(SharedHeap* heap, uint32_t size) {
+      if (size > largest) return nullptr;
+      void* const bytes = SH_Alloc(heap, size);
+      if (!bytes) largest = size - 1;
+      return bytes;
+   }
+
+   void GiveBack(SharedHeap* heap, HeapBlock* block) {
+      largest = std::max(largest, Release(heap, block)->Room());
+   }
+
+   void EmptyShelves(SharedHeap* heap) {
       for (uint32_t& shelf : shelves) {
-         for (; shelf; any = true) {
+         while (shelf) {
             HeapBlock* const block = heap->Block(shelf);
             shelf = Link(block);
-            SH_Free(heap, block->Bytes());
+            GiveBack(heap, block);
          }
       }
-      return any;
    }
 };
 
@@ -108,18 +122,6 @@ private:
    SyncMutex* const _mutex;
    bool const _usable;
 };
-
-uint32_t FreeBytes(MemPool* pool) {
-   SharedHeap* const heap = HeapOf(pool);
-   if (Ledger* ledger = Ledger::Of(heap)) return ledger->freeBytes.load(std::memory_order_relaxed);
-   HeapGuard const guard(pool);
-   if (!guard) return 0;
-   uint32_t sum = 0;
-   for (uint32_t at = heap->freeHead; at != kNoBlock; at = heap->Block(at)->nextFree) {
-      sum += heap->Block(at)->size;
-   }
-   return sum;
-}
 
 }
 
@@ -151,10 +153,7 @@ Bool MemPool_InitOnSharedHeap(MemPool* pool, void* heap, uint32_t size, SyncMute
             MemPoolSharedHeap_Free,   PoolWord(heap),           mutex};
    if (SH_Reset(heap, size) != 0) return true;
    Pool(pool).SetTag(0);
-   if (size >= Ledger::kSmallestHeap) {
-      auto const ledger = new (SH_Alloc(heap, sizeof(Ledger))) Ledger;
-      ledger->Count(HeapOf(pool)->Block(HeapOf(pool)->freeHead)->size);
-   }
+   if (size >= Ledger::kSmallestHeap) new (SH_Alloc(heap, sizeof(Ledger))) Ledger;
    return true;
 }
 
@@ -202,8 +201,33 @@ void MemPoolSharedHeap_Free(MemPool* pool, void* block) {
 
 namespace Tavrik::Qudb {
 
+bool Pool::MakeReserve() const {
+   SharedHeap* const heap = IsShared() ? HeapOf(_pool) : nullptr;
+   Ledger* const ledger = heap ? Ledger::Of(heap) : nullptr;
+   if (!ledger) return true;
+   HeapGuard const guard(_pool);
+   if (!guard || ledger->reserve != 0) return bool(guard);
+   void* const reserve = ledger->Take(heap, Ledger::ReserveSize(heap));
+   if (!reserve) return false;
+   SH_Reset(reserve, Ledger::ReserveSize(heap));
+   ledger->reserve = heap->OffsetOf(HeapBlock::Of(reserve));
+   return true;
+}
+
+uint32_t Pool::Overdrafts() const {
+   Ledger const* const ledger = IsShared() ? Ledger::Of(HeapOf(_pool)) : nullptr;
+   return ledger ? ledger->overdrafts.load() : 0;
+}
+
 bool Pool::IsNearlyFull() const {
-   return IsShared() && FreeBytes(_pool) < HeapOf(_pool)->size / 16;
+   SharedHeap* const heap = IsShared() ? HeapOf(_pool) : nullptr;
+   if (!heap || Ledger::Of(heap)) return false;
+   HeapGuard const guard(_pool);
+   uint32_t freeBytes = 0;
+   for (uint32_t at = guard ? heap->freeHead : kNoBlock; at != kNoBlock;
+        at = heap->Block(at)->nextFree)
+      freeBytes += heap->Block(at)->size;
+   return freeBytes < heap->size / 16;
 }
 
 // The heap's mutex carries the mark for all the others.

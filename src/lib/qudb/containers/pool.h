@@ -48,7 +48,13 @@ public:
    void Free(void const* block) const { _pool->Free(_pool, const_cast<void*>(block)); }
    void FreeAt(PoolWord offset) const { Free(At<void>(offset)); }
 
-   // Less than a sixteenth of a shared heap is free. The rest is for making room.
+   // The last sixteenth of a shared heap is for making room. A large heap has it as a heap of its
+   // own, which serves what the rest can't: so holes that are too small don't count as free. False
+   // when there is no room for it.
+   [[nodiscard]] bool MakeReserve() const;
+   // How often that was needed.
+   uint32_t Overdrafts() const;
+   // Of a small heap less than a sixteenth is free.
    bool IsNearlyFull() const;
 
    // A process has died with one of the locks of this shared heap, so its data may be half changed.

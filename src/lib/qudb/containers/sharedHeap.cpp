@@ -59,6 +59,16 @@ HeapBlock* FindRoom(SharedHeap* heap, uint32_t size) {
 
 }
 
+HeapBlock* Tavrik::Qudb::Release(SharedHeap* heap, HeapBlock* block) {
+   List(heap, block, kNoBlock);
+   if (HeapBlock* next = Behind(heap, block); next && next->IsFree()) Merge(heap, block, next);
+   if (block->prevSize == 0) return block;
+   HeapBlock* const previous = heap->Block(heap->OffsetOf(block) - block->prevSize);
+   if (!previous->IsFree()) return block;
+   Merge(heap, previous, block);
+   return previous;
+}
+
 int SH_Reset(void* memory, uint32_t size) {
    if (size <= sizeof(SharedHeap) + kHeader) return -1;
    auto const heap = static_cast<SharedHeap*>(memory);
@@ -87,14 +97,7 @@ void* SH_Alloc(void* memory, uint32_t size) {
 }
 
 void SH_Free(void* memory, void* bytes) {
-   if (!bytes) return;
-   auto const heap = static_cast<SharedHeap*>(memory);
-   HeapBlock* const block = HeapBlock::Of(bytes);
-   List(heap, block, kNoBlock);
-   if (HeapBlock* next = Behind(heap, block); next && next->IsFree()) Merge(heap, block, next);
-   if (block->prevSize == 0) return;
-   HeapBlock* const previous = heap->Block(heap->OffsetOf(block) - block->prevSize);
-   if (previous->IsFree()) Merge(heap, previous, block);
+   if (bytes) Release(static_cast<SharedHeap*>(memory), HeapBlock::Of(bytes));
 }
 
 void* SH_Realloc(void* heap, void* bytes, uint32_t size) {

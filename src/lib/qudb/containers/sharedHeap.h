@@ -33,6 +33,9 @@ struct SharedHeap {
    }
 };
 
+// SH_Free. Returns the free block that the bytes are a part of now.
+HeapBlock* Release(SharedHeap* heap, HeapBlock* block);
+
 static_assert(sizeof(HeapBlock) == 16 && sizeof(SharedHeap) == 16);
 
 }

@@ -228,20 +228,34 @@ bool ListUnnamedLosses(QudbDb* db, Writes writes, UpdateList& losses) {
    return true;
 }
 
+// A full map must still learn that a connection has failed, and take requests to unmount.
+bool HelpsToMakeRoom(std::string_view path) {
+   constexpr std::string_view kConnections = "/db/connection/#";
+   if (!path.starts_with(kConnections)) return false;
+   std::string_view const below = path.substr(CutBehind(path, kConnections.size()).size());
+   return below == "lastError/" || below.starts_with("type/sub/mountState/");
+}
+
+bool TakesRoom(TupleWrite const& write) {
+   return write.update->action == QUDB_OP_SET && write.IsChange() &&
+          !HelpsToMakeRoom(write.update->path);
+}
+
 bool Reserve(Pool pool, Writes writes, UpdateList const& losses, Notices& notices) {
+   uint32_t const overdrafts = pool.Overdrafts();
    for (QudbUpdateInfo* loss = losses.First(); loss; loss = loss->next) {
       loss->asyncCookie = writes.front().update->asyncCookie;
       if (!notices.Add(*loss)) return false;
    }
-   bool removed = false, sets = false;
+   bool removed = false;
    for (TupleWrite& write : writes) {
       if (!notices.Add(*write.update)) return false;
       if (!write.IsChange()) continue;
       if (!write.Reserve(pool, removed)) return false;
       removed = removed || write.Removes();
-      sets = sets || write.update->action == QUDB_OP_SET;
    }
-   return !sets || !pool.IsNearlyFull();
+   return std::ranges::none_of(writes, TakesRoom) ||
+          (pool.Overdrafts() == overdrafts && !pool.IsNearlyFull());
 }
 
 int Apply(QudbDb* db, Writes writes, Notices notices) {

@@ -37,6 +37,7 @@ bool InitMutex(QudbDb* db, char const* name) {
 int CreateParts(QudbDb* db, char const* name) {
    Pool const pool = PoolOf(db);
    QudbDbData& data = *db->data;
+   if (!pool.MakeReserve()) return NoMemory(pool);
    for (PoolWord* tree : {&data.tuples, &data.schema, &data.mounts, &data.connections}) {
       *tree = pool.OffsetOf(TreeLinks::Create(pool));
       if (!*tree) return NoMemory(pool);

@@ -32,6 +32,7 @@ struct Attachment {
                       .Open("item")
                       .Open("#")
                       .Tuple("size", QUDB_TYPE_INT, "0")
+                      .Tuple("name", QUDB_TYPE_STR)
                       .Close()
                       .Close()
                       .Finish();
@@ -241,6 +242,18 @@ TEST_F(MemMapTest, ADeathWithTheLockHeldFailsAllCallsUntilEverybodyHasLeft) {
    EXPECT_TRUE(fs::is_empty(directory.Path()));
 }
 
+// As after an update of the library.
+TEST_F(MemMapTest, AMapOfAnotherFormatIsRefusedUntilItsProcessesHaveGone) {
+   {
+      Attachment const other(path);
+      size_t const digit = directory.Read("map").find("format ") + 7;
+      ASSERT_EQ(pwrite(Qudb_MemMapGetHandle(other.map), "1", 1, digit), 1);
+      EXPECT_EQ(Attachment(path).result, QUDB_E_SHM_NOT_FORMATTED);
+   }
+   EXPECT_TRUE(fs::exists(path));
+   EXPECT_EQ(Attachment(path).result, 0);
+}
+
 TEST_F(MemMapTest, AMapThatKilledProcessesLeftIsMadeAnew) {
    StatusOf(Spawn([&] {
       TestPoll poll;
@@ -276,18 +289,6 @@ TEST_F(SoakMemMap, ProcessesDieAtAnyMoment) {
       int const victims = round % 2 ? 1 : kProcesses;
       for (int i = 0; i < victims; ++i) kill(children[i], SIGKILL);
       for (int i = kProcesses - 1; i >= 0; --i) {
-// As after an update of the library.
-TEST_F(MemMapTest, AMapOfAnotherFormatIsRefusedUntilItsProcessesHaveGone) {
-   {
-      Attachment const other(path);
-      size_t const digit = directory.Read("map").find("format ") + 7;
-      ASSERT_EQ(pwrite(Qudb_MemMapGetHandle(other.map), "1", 1, digit), 1);
-      EXPECT_EQ(Attachment(path).result, QUDB_E_SHM_NOT_FORMATTED);
-   }
-   EXPECT_TRUE(fs::exists(path));
-   EXPECT_EQ(Attachment(path).result, 0);
-}
-
          int const status = StatusOf(children[i]);
          EXPECT_TRUE(status == 0 || (i < victims && status == SIGKILL)) << status;
       }
@@ -320,6 +321,34 @@ TEST_F(WordSizeMemMap, AFullMapRefusesWholeCommitsAndRecovers) {
    for (; count > 0; poll.Run()) ASSERT_EQ(Qudb_Unset(own.ctx, element(--count).c_str()), 0);
    EXPECT_EQ(addTen(), 0);
    EXPECT_EQ(own.Size(), 10);
+}
+
+// What is free lies in holes, each too small for the next name.
+TEST_F(WordSizeMemMap, AMapFullOfHolesCanBeCleared) {
+   Attachment own(path);
+   ASSERT_EQ(Qudb_Set(own.ctx, "/db/connection/#1/type", "sub"), 0);
+   auto const element = [](int index) { return "/item/#" + std::to_string(index) + "/"; };
+   auto const setName = [&](int index, size_t length) {
+      return Qudb_Set(own.ctx, (element(index) + "name").c_str(), std::string(length, 'x').c_str());
+   };
+   int count = 0;
+   while (setName(count, 1) == 0) ++count;
+   for (int i = 0; i < count; i += 4) EXPECT_EQ(Qudb_Unset(own.ctx, element(i).c_str()), 0);
+   for (size_t length : {150, 1}) {
+      while (setName(count, length) == 0) ++count;
+   }
+
+   QudbCtx* other;
+   EXPECT_EQ(Qudb_AllocCtx(&own.db, &other), 0);
+   Qudb_FreeCtx(other);
+   for (auto const& [below, expected] : {std::pair{"lastError", 0},
+                                         {"type/sub/mountState/req/#1/val/path/#1/local", 0},
+                                         {"tag", int(QUDB_E_NO_MEMORY)}}) {
+      std::string const path = std::string("/db/connection/#1/") + below;
+      EXPECT_EQ(Qudb_Set(own.ctx, path.c_str(), "1"), expected) << below;
+   }
+   while (count > 0) ASSERT_EQ(Qudb_Unset(own.ctx, element(--count).c_str()), 0);
+   EXPECT_EQ(setName(0, 150), 0);
 }
 
 TEST(QudbBase64, GivesCountsOrMinusOne) {

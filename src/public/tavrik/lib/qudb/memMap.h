@@ -3,9 +3,13 @@
 #include <tavrik/lib/qudb/db.h>
 
 // A database in a file that processes of one user and one word size map. It lives while one of
-// them is attached: the file keeps nothing for later. Its size is fixed; when less than a sixteenth
-// is free, commits that set anything give QUDB_E_NO_MEMORY. When a process dies while it holds a
-// lock of the map, all calls give QUDB_E_BAD_STATE until everybody has left.
+// them is attached: the file keeps nothing for later. When a process dies while it holds a lock of
+// the map, all calls give QUDB_E_BAD_STATE until everybody has left.
+//
+// Its size is fixed, and a sixteenth of it is kept for making room. A commit that sets anything
+// gives QUDB_E_NO_MEMORY when the rest has no place for it; contexts can still be made, values be
+// unset and mounts be ended. In a map below 64 KiB such a commit is refused when less than a
+// sixteenth is free, and if that lies in small pieces, unsetting may fail too.
 //
 // Each process makes its own handle: the child of a fork leaves its parent's alone.
 struct QudbMemMap;
