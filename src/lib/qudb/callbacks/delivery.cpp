@@ -85,6 +85,8 @@ private:
       Pool const pool = PoolOf(_db);
       UpdateList batch(pool);
       if (!registration.changes) return batch;
+      registration.process = Tavrik::Lib::ThisProcess();
+      registration.unclaimedBytes = 0;
       auto changes = registration.Changes(pool);
       if (Change const* const first = changes.First()) {
          std::string_view const path = pool.Text(registration.path);

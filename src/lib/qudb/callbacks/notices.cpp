@@ -25,6 +25,22 @@ void Erase(Pool pool, PathMap<Change> pending, char const* path) {
    }
 }
 
+// What a killed process watched would fill a map for good. Its context stays: others may point to
+// it.
+bool DropIfAbandoned(Pool pool, QudbCbEntry& registration, QudbUpdateInfo const& update) {
+   constexpr uint32_t kBytesBetweenChecks = 8 << 10;
+   if (!pool.IsShared() || !registration.changes || registration.process == Lib::ThisProcess())
+      return false;
+   registration.unclaimedBytes +=
+      sizeof(Change) + std::strlen(update.path) + (update.value ? std::strlen(update.value) : 0);
+   if (registration.unclaimedBytes < kBytesBetweenChecks) return false;
+   registration.unclaimedBytes = 0;
+   if (!Lib::HasEnded(registration.process)) return false;
+   registration.isRemoved = true;
+   EraseChanges(pool, registration.Changes(pool));
+   return true;
+}
+
 }
 
 Notices::~Notices() {
@@ -61,6 +77,7 @@ bool Notices::Offer(QudbCbEntry& registration, QudbUpdateInfo const& update) {
    if (update.action == QUDB_OP_UNSET && !LocalArrayComponent(update.path).empty()) return true;
    if (IsInForeignElement(update.path, pool.Text(context.tag))) return true;
 
+   if (DropIfAbandoned(pool, registration, update)) return true;
    Notice& notice = _notices.emplace_back(Notice{&registration, nullptr});
    if (!registration.changes) return true;
    notice.change = QudbAllocUpdate(pool, update.action, update.path, update.seq, update.value);
@@ -86,6 +103,7 @@ void Notices::Post() {
    Pool const pool = PoolOf(_db);
    std::vector<PoolWord> contexts;
    for (auto& [registration, change] : _notices) {
+      if (registration->isRemoved) continue;
       registration->isPending = true;
       if (contexts.empty() || contexts.back() != registration->context)
          contexts.push_back(registration->context);

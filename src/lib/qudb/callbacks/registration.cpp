@@ -65,6 +65,7 @@ int Register(QudbCtx* ctx, char const* givenPath, QudbCbEntry const& wanted) {
    if (!registration) return NoMemory(pool);
    *registration = wanted;
    registration->context = pool.OffsetOf(ctx->data);
+   registration->process = Tavrik::Lib::ThisProcess();
    bool const wantsUpdates = wanted.flags & QUDB_CB_WANT_UPDATES;
    if (wantsUpdates) registration->changes = pool.OffsetOf(TreeLinks::Create(pool));
    HSTAA tree = CallbackTreeOf(db);

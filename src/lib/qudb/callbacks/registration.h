@@ -4,6 +4,7 @@
 #include <tavrik/lib/qudb/callback.h>
 
 #include "lib/qudb/context/context.h"
+#include "lib/sync/holder.h"
 
 // Who watches what. All under the database's lock.
 namespace Tavrik::Qudb {
@@ -14,7 +15,9 @@ struct QudbCbEntry {
    PoolWord path;
    uintptr_t clientData;
    uint32_t flags;
-   PoolWord changes;  // the pending ones; only with QUDB_CB_WANT_UPDATES
+   PoolWord changes;          // the pending ones; only with QUDB_CB_WANT_UPDATES
+   Lib::ProcessMark process;  // whose registration it is, or who has taken its changes since
+   uint32_t unclaimedBytes;   // of the changes since then, or since the process was known to live
    bool isCompletion;
    bool isPending;
    bool isRemoved;  // during a delivery, at whose end it goes

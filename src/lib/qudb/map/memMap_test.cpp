@@ -222,6 +222,20 @@ TEST_F(MemMapTest, ACommitCallsBackInAnotherProcess) {
    }
 }
 
+TEST_F(MemMapTest, AKilledWatcherDoesntFillTheMap) {
+   Attachment own(path, 1 << 17);
+   StatusOf(Spawn([&] {
+      TestPoll poll;
+      Attachment victim(path);
+      victim.Watch(&poll);
+      return raise(SIGKILL);
+   }));
+   for (int i = 0; i < 2000; ++i) {
+      ASSERT_EQ(own.Add(), 0) << i;
+      ASSERT_EQ(Qudb_Unset(own.ctx, "/item"), 0) << i;
+   }
+}
+
 TEST_F(MemMapTest, ADeathWithTheLockHeldFailsAllCallsUntilEverybodyHasLeft) {
    TestPoll poll;
    auto survivor = std::make_unique<Attachment>(path);
