@@ -172,6 +172,15 @@ void Wake(QudbDb* db, QudbCtxData& data) {
    bool const woken = !data.signalled && Signal(db, data);
    data.signalled = data.signalled || woken;
    data.pendingSignal = !woken;
+   if (!data.signalled && data.pollRegistration) db->data->owesWakeUps = true;
+}
+
+void RepeatFailedWakeUps(QudbDb* db) {
+   if (!std::exchange(db->data->owesWakeUps, false)) return;
+   for (PoolWord at = db->data->contexts; auto const data = PoolOf(db).At<QudbCtxData>(at);
+        at = data->next) {
+      if (data->pendingSignal && !data->signalled) Wake(db, *data);
+   }
 }
 
 void DropPollRegistration(QudbCtx* ctx) {

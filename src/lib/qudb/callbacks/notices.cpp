@@ -100,6 +100,7 @@ void Notices::DropOutdated() {
 
 void Notices::Post() {
    DropOutdated();
+   RepeatFailedWakeUps(_db);
    Pool const pool = PoolOf(_db);
    std::vector<PoolWord> contexts;
    for (auto& [registration, change] : _notices) {

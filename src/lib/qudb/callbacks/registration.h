@@ -73,6 +73,8 @@ void RemoveRegistrations(QudbDb* db, QudbCtxData& data, Predicate shallGo) {
 
 // Tells the context that there is something to deliver; one wake-up is outstanding at a time.
 void Wake(QudbDb* db, QudbCtxData& data);
+// Each commit tries again what has failed, such as for want of a descriptor.
+void RepeatFailedWakeUps(QudbDb* db);
 
 // Also where the lock is broken.
 void DropPollRegistration(QudbCtx* ctx);

@@ -20,6 +20,7 @@ struct QudbDbData {
    PoolWord name = 0;
    uint64_t arrayCounter = 0;  // the last index handed out
    uint64_t lastStamp = 0;     // see Tuple
+   bool owesWakeUps = false;   // to contexts with a pending signal
    SyncRecMutex mutex;
    Tavrik::Atomic<int32_t> refCount = 0;
    Tavrik::Atomic<int32_t> addrSpaceCounter = 0;

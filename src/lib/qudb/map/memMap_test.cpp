@@ -1,6 +1,7 @@
 #include <tavrik/lib/qudb/memMap.h>
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -220,6 +221,25 @@ TEST_F(MemMapTest, ACommitCallsBackInAnotherProcess) {
       poll.Run();
       EXPECT_EQ(watcher.calls, calls);
    }
+}
+
+TEST_F(MemMapTest, AnyLaterCommitRepeatsAWakeUpThatFailed) {
+   TestPoll poll;
+   Attachment watcher(path);
+   ASSERT_EQ(watcher.Watch(&poll), 0);
+   auto const commit = [&] {
+      Attachment own(path);
+      rlimit limit;
+      getrlimit(RLIMIT_NOFILE, &limit);
+      rlimit const none = {0, limit.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &none);
+      int const unheard = own.Add();
+      setrlimit(RLIMIT_NOFILE, &limit);
+      return unheard == 0 && Qudb_Set(own.ctx, "/db/info/cmdEnabled", "1") == 0;
+   };
+   EXPECT_EQ(StatusOf(Spawn(commit)), 0);
+   poll.Run();
+   EXPECT_EQ(watcher.calls, 1);
 }
 
 TEST_F(MemMapTest, AKilledWatcherDoesntFillTheMap) {

@@ -2,6 +2,7 @@
 
 #include <sys/eventfd.h>
 
+#include <tavrik/lib/err.h>
 #include <tavrik/lib/log.h>
 #include <tavrik/lib/objectTable.h>
 
@@ -125,9 +126,15 @@ bool Watcher::WakeUp() {
    return Arm() >= 0;
 }
 
-bool Watcher::WakeUpOtherProcess(WaitEntry const* entry) {
+bool Watcher::WakeUpOtherProcess(WaitEntry* entry) {
    Descriptor const signal = Lib::OpenFifo(entry->fifo, O_RDWR);
-   return signal.IsOpen() && Raise(signal) && entry->armed;
+   if (signal.IsOpen() && Raise(signal)) return entry->armed;
+   int const error = errno;
+   if (!entry->isFailureLogged.exchange(1)) {
+      Warning("WQPool: can't wake process %d through %s: %s (%d)\n", Lib::IdOf(entry->process),
+              entry->fifo, Err_ErrString(), error);
+   }
+   return false;
 }
 
 int Watcher::Arm() {

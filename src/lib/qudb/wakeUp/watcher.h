@@ -28,7 +28,8 @@ struct WaitEntry {
    uint64_t process;
    uint32_t watcherId;
    std::atomic<uint32_t> armed;  // the poll object has the descriptor
-   char fifo[256];               // empty in a pool without a name
+   std::atomic<uint32_t> isFailureLogged;
+   char fifo[256];  // empty in a pool without a name
 };
 
 // Frees the data of a pool whose last registration ended during a callback.
@@ -59,7 +60,7 @@ public:
 
    // Asks a poll object that has refused once more.
    bool WakeUp();
-   static bool WakeUpOtherProcess(WaitEntry const* entry);
+   static bool WakeUpOtherProcess(WaitEntry* entry);
 
 private:
    struct Call {

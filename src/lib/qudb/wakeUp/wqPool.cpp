@@ -208,7 +208,7 @@ int WQPool_Unregister(WQPool* wqp, WQPoolRegistration* registration) {
 
 int WQPool_WakeUp(WQPool* wqp, WQPoolRegistration* registration) {
    registration->pending = 1;
-   WaitEntry const* const entry = EntryOf(wqp, registration);
+   WaitEntry* const entry = EntryOf(wqp, registration);
    auto const watcher = Watcher::Of(entry);
    return (watcher ? watcher->WakeUp() : Watcher::WakeUpOtherProcess(entry)) ? QUDB_S_OK
                                                                              : QUDB_E_FAIL;
