@@ -27,6 +27,7 @@ TEST_F(QudbPrint, ListingsShowSchemaOrValues) {
              "(00/00)}\n");
    EXPECT_EQ(Listing("/car/#1/wheel", false),
              "(00/00)[wheel/#] {\n(01/01)  [#2, INT, 7];\n(00/00)}\n");
+   EXPECT_THAT(Listing("/car", false), HasSubstr("(01/01)  [count, INT@@, 0];\n"));
    EXPECT_EQ(Listing("/drive", false),
              "(00/00)[drive, ONEOF, battery] {\n(01/01)  [battery, INT@@, 0];\n(00/00)}\n");
    EXPECT_THAT(Listing("/", true), HasSubstr("(01/01)  [favourite, XREF:../car/#];\n"));
