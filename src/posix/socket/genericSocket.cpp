@@ -27,6 +27,7 @@ void GenericSocketPosix::CreateSocket() {
 }
 
 void GenericSocketPosix::Attach(int descriptor) {
+   TakeUrgentBytesInline(descriptor);
    auto made = std::make_shared<SharedDescriptor>(descriptor);
    Guard guard(_descriptorLock);
    TAVRIK_ASSERT_TEXT(!_descriptor, "INVALID_SOCKET == _sock");

@@ -87,6 +87,19 @@ TEST(GenericStream, AWaitForInputMayGiveUpWithoutHarm) {
    EXPECT_TRUE(talk.stream->WaitReadable(-1));
 }
 
+// Else one urgent byte costs a server the worker that reads what has been announced. Connections
+// that the authentication daemon has passed on are Unix sockets in a TCP stream.
+TEST(GenericStream, AnUrgentByteOfALocalPeerCanBeRead) {
+   for (SocketType type : {SOCKET_UNIX, SOCKET_TCP}) {
+      Conversation talk(type);
+      ASSERT_EQ(send(talk.peer.Get(), "x", 1, MSG_OOB), 1);
+      EXPECT_TRUE(talk.stream->WaitReadable(0));
+      char byte;
+      int count;
+      EXPECT_EQ(talk.stream->HoldDescriptor()->ReadSome(&byte, 1, count), 0);
+   }
+}
+
 // Healthy connections must not fail because new ones can't be made.
 TEST(GenericStream, WaitsWhileNoDescriptorIsLeft) {
 #ifdef __SANITIZE_ADDRESS__

@@ -66,6 +66,13 @@ void SetIPv4MappedOff(int descriptor) {
    }
 }
 
+void TakeUrgentBytesInline(int descriptor) {
+   int domain;
+   socklen_t size = sizeof(domain);
+   if (getsockopt(descriptor, SOL_SOCKET, SO_DOMAIN, &domain, &size) == 0 && domain == AF_UNIX)
+      SetOption(descriptor, SOL_SOCKET, SO_OOBINLINE);
+}
+
 static int GetFlags(int descriptor) {
    int const flags = fcntl(descriptor, F_GETFL);
    if (flags == -1) throw SystemException(SystemErrorCode());

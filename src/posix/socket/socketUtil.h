@@ -61,6 +61,9 @@ void SetNoDelay(int descriptor);
 void SetReuseAddr(int descriptor);
 // An IPv6 socket then leaves the same port of IPv4 to another one.
 void SetIPv4MappedOff(int descriptor);
+// Makes an urgent byte on a Unix-domain socket one like all others. There it would keep the socket
+// readable while there is nothing to read, and who then reads would wait. Others stay as they are.
+void TakeUrgentBytesInline(int descriptor);
 bool IsBlocking(int descriptor);
 void SetBlocking(int descriptor);
 void SetNonBlocking(int descriptor);
