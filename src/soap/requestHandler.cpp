@@ -47,7 +47,11 @@ Optional<std::string> ReadSoapActionVersion(Request& request, std::string const&
 void RecordClient(Request& request, SessionImpl& session) {
    auto const record = [&](std::type_info const& kind) {
       Ref<System::BindingInfo> local, peer;
-      request.GetBindingInfo(kind, local, peer);
+      try {
+         request.GetBindingInfo(kind, local, peer);
+      } catch (Exception const&) {  // the peer has no account, or has left
+         return false;
+      }
       session.AddBindingInfo(local.Get(), peer.Get());
       return local && peer;
    };

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
+#include <pwd.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <filesystem>
 #include <fstream>
@@ -10,8 +12,10 @@
 #include <tavrik/soap/bodyHandler.h>
 #include <tavrik/soap/session.h>
 #include <tavrik/soap/soapSvc.h>
+#include <tavrik/system/namedPipe.h>
 
 #include "app/session/testSession.h"
+#include "http/httpClient/testAgent.h"
 #include "http/httpSvc/testServer.h"
 #include "soap/sessionMap.h"
 
@@ -348,6 +352,31 @@ TEST_F(SoapService, ServesOnlyFilesBelowItsRoot) {
                             "/x.wsdl%00y", "/y?/../x.wsdl"})
       EXPECT_THAT(get(path), HasStatus(404)) << path;
    EXPECT_THAT(Ask("HEAD /x.wsdl HTTP/1.1\r\n\r\n"), HasStatus(400));
+}
+
+// In many containers the processes have such a user id. Both ends look who the other one is.
+TEST_F(SoapService, ServesANamedPipesPeersWithoutAnAccount) {
+   if (geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+   Create();
+   uid_t user = 54321;
+   while (getpwuid(user)) user++;
+   string const path = testing::TempDir() + "soap" + std::to_string(getpid());
+   Ref<System::NamedPipeServer> pipe;
+   std::thread([&] {
+      syscall(SYS_setresuid, -1, user, -1);  // this thread only
+      pool->EnlistThisThread();
+      System::GetSystemFactory()->CreateNamedPipeServer(path, 0, pipe);
+      Ref<Http::HttpSvc> service;
+      Http::CreateHttpSvc(pipe.Get(), nullptr, service);
+      CreateSoapSvcOnHttp(nullptr, service.Get(), soap);
+      soap->AddBodyHandler(MakeRef<Handler>("urn:a", "", Saying("A")).Get());
+      soap->Start();
+      Ref<Http::ConnectionSpec> spec;
+      Http::CreateNamedPipeConnectionSpec(path, spec);
+      EXPECT_THAT(Http::TestAgent(spec).Ask(Http::NewRequest("/", Envelope())), HasSubstr("A"));
+      pool->DelistThisThread();
+   }).join();
+   soap->Stop();
 }
 
 TEST_F(SoapService, NewClientsReplaceTheOldestThatHaveNotLoggedIn) {

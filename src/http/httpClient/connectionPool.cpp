@@ -81,7 +81,11 @@ void HttpConnectionPoolImpl::UpdateBindingInfo(ConnectionSpec* spec, System::Str
    linkable->GetWeakLink(bindings.spec);
    for (std::type_info const* const type : kBindingTypes) {
       Ends ends = {type};
-      stream.GetBindingInfo(*type, ends.local, ends.peer);
+      try {
+         stream.GetBindingInfo(*type, ends.local, ends.peer);
+      } catch (Exception const&) {  // the peer has no account, or has left
+         continue;
+      }
       if (ends.local && ends.peer) bindings.ends.push_back(std::move(ends));
    }
 
