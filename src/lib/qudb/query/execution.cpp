@@ -78,23 +78,24 @@ private:
       return result == QUDB_S_OK && !IsElement(element) ? QUDB_S_FALSE : result;
    }
 
-   // In a peer's view, whether a subscription would show that peer anything of the element.
+   // In a peer's view, whether a subscription would send that peer anything of the element.
    bool IsVisible(char const* element) {
       if (!_ctx->data->hasPeersView) return true;
       QudbDb* const db = _ctx->db;
       DbLock const lock(_ctx);
-      if (!lock ||
-          !IsVisibleToPeer(FindSchema(db, element), element, PoolOf(db).Text(_ctx->data->tag)))
-         return false;
-      auto const mayRead = [&](Tuple* tuple, char const* path, char const* value) {
-         return QudbAuthorize(_ctx, tuple, path, QUDB_OP_GET, value) >= 0;
-      };
+      char const* const tag = PoolOf(db).Text(_ctx->data->tag);
+      if (!lock || !IsVisibleToPeer(FindSchema(db, element), element, tag)) return false;
       auto const tuples = TuplesOf(db);
       for (Tuple* tuple : tuples.Within(element)) {
-         if (mayRead(tuple, tuples.PathOf(tuple), PoolOf(db).Text(tuple->value))) return true;
+         char const* const path = tuples.PathOf(tuple);
+         char const* const value = PoolOf(db).Text(tuple->value);
+         if (IsVisibleToPeer(FindSchema(db, path, tuple), path, tag) &&
+             QudbAuthorize(_ctx, tuple, path, QUDB_OP_GET, value) >= 0)
+            return true;
       }
       // One without tuples comes from the source of a derived array.
-      return !tuples.FirstWithin(element) && mayRead(nullptr, element, nullptr);
+      return !tuples.FirstWithin(element) &&
+             QudbAuthorize(_ctx, nullptr, element, QUDB_OP_GET, nullptr) >= 0;
    }
 
    // Without `results` the first match gives true.

@@ -73,7 +73,7 @@ TEST_F(Commands, SeeOnlyWhatTheirPeerMay) {
    }
 }
 
-TEST_F(Commands, DontListWhatThePolicyDeniesTheirPeer) {
+TEST_F(Commands, DontListElementsThatASubscriptionHides) {
    static QudbSecPolicy policy = {
       [](QudbSecPolicy*) {}, [](QudbSecPolicy*) {}, [](QudbSecPolicy*, Bool) {},
       [](QudbSecPolicy*, char const* user, char const* path, int, char const*, uint32_t*,
@@ -81,9 +81,11 @@ TEST_F(Commands, DontListWhatThePolicyDeniesTheirPeer) {
          return user && QudbStrEqual(path, "/car/#2/x/") ? QUDB_E_ACCESS_DENIED : 0;
       }};
    Qudb_SetSecPolicy(publisher.db, &policy);
+   publisher.Set({{"/car/#3/y", "33"}});
+   Qudb_SetSchemaFlags(publisher.db, "/car/#/y/", 0);
    std::string const answer = Run("/car/#", "", "x");
    EXPECT_THAT(answer, testing::AllOf(HasSubstr("/car/#1/"), HasSubstr("|done|")));
-   EXPECT_THAT(answer, Not(HasSubstr("#2")));
+   for (char const* hidden : {"/car/#2", "/car/#3"}) EXPECT_THAT(answer, Not(HasSubstr(hidden)));
 }
 
 TEST_F(Commands, OfAVanishedConnectionDontRunAsLocalCode) {
