@@ -254,8 +254,8 @@ bool Reserve(Pool pool, Writes writes, UpdateList const& losses, Notices& notice
       if (!write.Reserve(pool, removed)) return false;
       removed = removed || write.Removes();
    }
-   return std::ranges::none_of(writes, TakesRoom) ||
-          (pool.Overdrafts() == overdrafts && !pool.IsNearlyFull());
+   bool const isFull = pool.Overdrafts() != overdrafts || pool.IsNearlyFull();
+   return !isFull || std::ranges::none_of(writes, TakesRoom);
 }
 
 int Apply(QudbDb* db, Writes writes, Notices notices) {
