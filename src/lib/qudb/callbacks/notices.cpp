@@ -25,8 +25,7 @@ void Erase(Pool pool, PathMap<Change> pending, char const* path) {
    }
 }
 
-// What a killed process watched would fill a map for good. Its context stays: others may point to
-// it.
+// A killed watcher would fill a map for good. Its context stays: others may point to that.
 bool DropIfAbandoned(Pool pool, QudbCbEntry& registration, QudbUpdateInfo const& update) {
    constexpr uint32_t kBytesBetweenChecks = 8 << 10;
    if (!pool.IsShared() || !registration.changes || registration.process == Lib::ThisProcess())
