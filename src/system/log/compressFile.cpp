@@ -67,7 +67,8 @@ std::string Deflate(FileIODescriptor* source, FileIODescriptor* destination) {
 std::string CompressFile(std::string const& source, std::string const& destination) {
    int64_t const start = GetMonotonicTime();
    OwnedFile from, to;
-   if (auto result = FileIO_Open(&from, source.c_str(), FileIORead, FileIOOpenExisting)) {
+   int constexpr kFlags = FileIORead | FileIONonBlocking;  // a pipe may never have a writer
+   if (auto result = FileIO_Open(&from, source.c_str(), kFlags, FileIOOpenExisting)) {
       return "Couldn't open source file " + source + " for compression: " + std::to_string(result) +
              ", giving up compression.\n";
    }

@@ -1,6 +1,7 @@
 #include <tavrik/system/fileRoller.h>
 
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <random>
@@ -177,6 +178,14 @@ TEST(CompressFile, LeavesWhatLinksLeadTo) {
    EXPECT_THAT(directory.Names(), ElementsAre("file.gz"));
    EXPECT_EQ(directory.Uncompress("file.gz"), "text");
    EXPECT_EQ(other.Read("source") + other.Read("target"), "textprecious");
+}
+
+// Whoever may write to the directory must not stop the log.
+TEST(FileRoller, WaitsForNoPlantedPipe) {
+   LogDirectory const directory;
+   ASSERT_EQ(mkfifo((directory / "agent-1.log").c_str(), 0600), 0);
+   RotateAndWrite(*MakeRoller(directory.Path(), 3, FileRoller::Compress), "text");
+   EXPECT_EQ(directory.Read("agent-2.log"), "text");
 }
 
 TEST(CompressFile, LeavesAFileThatIsItsOwnDestination) {
