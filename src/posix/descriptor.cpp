@@ -14,6 +14,12 @@ ssize_t ReadNow(int descriptor, char* buffer, int length) {
    return received < 0 && errno == ENOTSOCK ? read(descriptor, buffer, length) : received;
 }
 
+void DropArrived(int socket) {
+   char dropped[16384];
+   for (int i = 0; i < 16; i++)
+      if (recv(socket, dropped, sizeof(dropped), MSG_DONTWAIT) <= 0) return;
+}
+
 ssize_t WriteNow(int descriptor, char const* buffer, int length) {
    ssize_t const sent = send(descriptor, buffer, length, MSG_DONTWAIT | MSG_NOSIGNAL);
    return sent < 0 && errno == ENOTSOCK ? write(descriptor, buffer, length) : sent;

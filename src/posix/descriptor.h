@@ -42,6 +42,11 @@ ssize_t ReadNow(int descriptor, char* buffer, int length);
 ssize_t WriteNow(int descriptor, char const* buffer, int length);
 ssize_t WriteNow(int descriptor, std::span<iovec> pieces);
 
+// For a socket that is about to be closed: takes what has arrived and nobody will read, without
+// waiting and up to a limit. Closing over unread input resets the connection, and the kernel drops
+// what it has not sent yet.
+void DropArrived(int socket);
+
 // Writes everything, however many calls that takes. Returns 0 or the error number.
 int WriteAll(int descriptor, char const* data, int length);
 

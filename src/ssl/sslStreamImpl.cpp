@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "main/logger/defaultLogger.h"
+#include "posix/socket/sharedDescriptor.h"
 #include "ssl/errorQueue.h"
 #include "ssl/peerVerification.h"
 
@@ -65,7 +66,11 @@ void SSLStreamImpl::CloseNoLock() {
       if (result < 1) ProcessError("SSLStreamImpl::Close", "SSL_shutdown", result);
    }
    _ssl.reset();
-   if (_stream) std::exchange(_stream, nullptr)->Close();
+   if (!_stream) return;
+   // Nobody else can know of what only OpenSSL reads, such as the tickets of a server.
+   if (auto const descriptor = _base ? _base->HoldDescriptor() : nullptr)
+      System::DropArrived(descriptor->Get());
+   std::exchange(_stream, nullptr)->Close();
 }
 
 void SSLStreamImpl::EndOutput() {

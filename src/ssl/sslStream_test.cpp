@@ -4,6 +4,7 @@
 #include <tavrik/system/clock.h>
 #include <tavrik/system/systemFactory.h>
 
+#include "posix/socket/testLoopback.h"
 #include "ssl/handshakes.h"
 #include "ssl/testTlsHost.h"
 
@@ -249,6 +250,38 @@ public:
 private:
    Ref<Stream> const _inner;
 };
+
+// The server's tickets lie unread when the client closes.
+TEST(SslClose, WhatHasBeenWrittenArrives) {
+   TlsHost host;
+   auto const identity = TestCertificate::Localhost().NewContext();
+   System::Gate accepted, closed;
+   std::promise<size_t> received;
+   int port;
+   System::TestAcceptor const server(System::BindToFreePort(port), [&](System::Descriptor client) {
+      BarePeer peer(client.Get(), identity.get());
+      EXPECT_TRUE(peer.Accept());
+      accepted.Open();
+      closed.Pass();
+      received.set_value(peer.ReadToEnd().size());
+   });
+   Ref<System::TCPClientSocket> socket;
+   System::GetSystemFactory()->CreateTCPClientSocket(socket);
+   socket->Connect("127.0.0.1", port);
+   Ref<SSLStream> stream;
+   TestContext(TestKeyStore(nullptr))->CreateSSLStream(socket.Get(), stream);
+   stream->DoClientHandshake();
+   accepted.Pass();
+
+   std::string const block(1 << 20, 'x');
+   std::string_view const piece = block;
+   size_t written = 0, count;
+   do written += count = BaseOf(stream).WriteSome({&piece, 1});
+   while (count == block.size());
+   stream->Close();
+   closed.Open();
+   EXPECT_EQ(received.get_future().get(), written);
+}
 
 TEST(SslWrapping, TlsRunsOverTlsOverAForeignStream) {
    TlsHost host;

@@ -172,7 +172,10 @@ int SSL_Shutdown(SSLSocketRecord* record) {
       __wrap_ERR_clear_error();
    }
    record->ssl.reset();
-   return record->ownsDescriptor ? close(record->descriptor) : 0;
+   if (!record->ownsDescriptor) return 0;
+   // Nobody else can know of what only OpenSSL reads, such as the tickets of a server.
+   if (record->state == State::kEncrypted) Tavrik::System::DropArrived(record->descriptor);
+   return close(record->descriptor);
 }
 
 int SSL_GetFd(SSLSocketRecord const* record) {

@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 
 #include <cstring>
+#include <future>
 #include <latch>
 #include <thread>
 
@@ -17,6 +18,7 @@
 #include "lib/misc/scratchDirectory.h"
 #include "lib/ssl/testBarePeer.h"
 #include "lib/ssl/testCertificate.h"
+#include "posix/socket/testLoopback.h"
 
 namespace Tavrik::Lib {
 namespace {
@@ -321,6 +323,35 @@ TEST_F(SslConnection, SendsTheChainAndKeepsKeysOutOfTheLog) {
    _scratch.Write("certificate", leaf.Pem());
    Pair pair;
    EXPECT_TRUE(Handshake(pair, Expecting("localhost", "")));
+}
+
+// The server's tickets lie unread when the client closes.
+TEST_F(SslConnection, WhatHasBeenWrittenBeforeTheShutdownArrives) {
+   std::latch accepted(1), closed(1);
+   std::promise<size_t> received;
+   int port;
+   System::TestAcceptor const server(System::BindToFreePort(port), [&](System::Descriptor client) {
+      BarePeer peer(client.Get(), _own.NewContext().get());
+      EXPECT_TRUE(peer.Accept());
+      accepted.count_down();
+      closed.wait();
+      received.set_value(peer.ReadToEnd().size());
+   });
+   System::Descriptor socket = System::NewTcpSocket();
+   ASSERT_TRUE(System::ConnectToLoopback(socket.Get(), port));
+   fcntl(socket.Get(), F_SETFL, O_NONBLOCK);
+   Record client(SSL_New(socket.Release(), true));
+   auto param = Expecting("", _own.Thumbprint());
+   ASSERT_TRUE(SSL_ConnectAndVerify(client.get(), &param));
+   accepted.wait();
+
+   std::string const record(16384, 'x');
+   size_t written = 0;
+   for (ssize_t count; (count = SSL_Write(client.get(), record.data(), record.size())) > 0;)
+      written += count;
+   client.reset();
+   closed.count_down();
+   EXPECT_EQ(received.get_future().get(), written);
 }
 
 TEST_F(SslConnection, LeavesABorrowedDescriptorOpen) {
