@@ -12,6 +12,7 @@ namespace Tavrik::Qudb {
 // A commit of mounted paths, on its way to their owner.
 struct RemoteCommit {
    std::string mountPoint;
+   std::string remotePath;  // what was mounted there when the connection took the commit
    PoolWord ctxOffset;
    UpdateList updates;
 };

@@ -274,10 +274,11 @@ private:
    // Writing through.
 
    int QudbCnxDoOp(Call& call) override {
-      RemoteCommit commit{
-         call.mountPoint, call.ctxOffset, {PoolOf(Db()), std::exchange(call.updates, 0)}};
+      UpdateList updates(PoolOf(Db()), std::exchange(call.updates, 0));
       if (!_pipe) return QUDB_E_PIPE_BROKEN;
-      if (!FindSubscription(commit.mountPoint)) return QUDB_E_BAD_SUBSCRIPTION;
+      Subscription const* const mount = FindSubscription(call.mountPoint);
+      if (!mount) return QUDB_E_BAD_SUBSCRIPTION;
+      RemoteCommit commit{mount->local, mount->remote, call.ctxOffset, std::move(updates)};
       return call.operation == Operation::kCommit ? CommitAndWait(commit)
                                                   : CommitLater(std::move(commit));
    }
@@ -313,7 +314,7 @@ private:
 
    int WriteWhatWaits() override {
       while (!_isInFlight && _queue.Size() > 0) {
-         _isInFlight = FindSubscription(_queue.Oldest().mountPoint);
+         _isInFlight = MountOf(_queue.Oldest());
          int const result = _isInFlight ? QudbCnxSendTuples(_queue.Oldest())
                                         : Report(_queue.Pop(), QUDB_E_BAD_SUBSCRIPTION);
          if (result < 0) return result;
@@ -321,10 +322,17 @@ private:
       return QUDB_S_OK;
    }
 
-   // Of a commit whose mount is there. A write goes out whatever its flags: it is for the publisher
-   // to refuse it. A read of what the publisher never shows can't be stale.
+   // Null once the commit's mount has ended, also when there is another in its place.
+   Subscription const* MountOf(RemoteCommit const& commit) {
+      Subscription const* const mount = FindSubscription(commit.mountPoint);
+      bool const isSame = mount && mount->remote == commit.remotePath && !mount->awaitsSchema;
+      return isSame ? mount : nullptr;
+   }
+
+   // A write goes out whatever its flags: it is for the publisher to refuse it. A read of what the
+   // publisher never shows can't be stale.
    int QudbCnxSendTuples(RemoteCommit const& commit) {
-      RowWriter writer(_pipe, "TUPLES", FindSubscription(commit.mountPoint)->remote.c_str());
+      RowWriter writer(_pipe, "TUPLES", commit.remotePath.c_str());
       for (QudbUpdateInfo const* update = commit.updates.First(); update; update = update->next) {
          if (update->action == QUDB_OP_UNSET && QudbIsPathLocalArrayIndex(update->path)) continue;
          if (update->action == QUDB_OP_GET &&
@@ -341,23 +349,24 @@ private:
       DbLock const lock(Db());
       if (!lock) return QUDB_E_BAD_STATE;
       QudbUpdateInfo* const updates = commit.updates.First();
-      Subscription const* const own = FindSubscription(commit.mountPoint);
-      if (!own || own->awaitsSchema || !_record->isInDatabase)
-         return QudbDbQueueCallbacks(Db(), updates, commit.ctxOffset);
-      int result = QudbDbCommitUpdatesLocally(Db(), updates, commit.ctxOffset);
+      Subscription const* const own = _record->isInDatabase ? MountOf(commit) : nullptr;
+      int result = own ? QudbDbCommitUpdatesLocally(Db(), updates, commit.ctxOffset)
+                       : QudbDbQueueCallbacks(Db(), updates, commit.ctxOffset);
+      if (!_record->isInDatabase) return result;
       for (Subscription const& other : _subscriptions) {
          if (result >= 0 && &other != own && !other.awaitsSchema &&
-             (other.remote.starts_with(own->remote) || own->remote.starts_with(other.remote)))
-            result = Mirror(updates, *own, other);
+             (other.remote.starts_with(commit.remotePath) ||
+              commit.remotePath.starts_with(other.remote)))
+            result = Mirror(commit, other);
       }
       return result;
    }
 
-   int Mirror(QudbUpdateInfo const* updates, Subscription const& from, Subscription const& to) {
+   int Mirror(RemoteCommit const& commit, Subscription const& to) {
       UpdateList copies(PoolOf(Db()));
-      for (QudbUpdateInfo const* update = updates; update; update = update->next) {
+      for (QudbUpdateInfo const* update = commit.updates.First(); update; update = update->next) {
          PathBuffer path;
-         if (Translate(to, from.remote + (update->path + from.local.size()), path) &&
+         if (Translate(to, commit.remotePath + (update->path + commit.mountPoint.size()), path) &&
              FindSchema(Db(), path) &&
              !copies.Append(update->action, path, update->seq, update->value))
             return NoMemory(PoolOf(Db()));

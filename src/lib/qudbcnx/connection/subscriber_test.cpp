@@ -89,6 +89,25 @@ TEST_F(Mounting, KeepsOverlappingMountsAlike) {
    EXPECT_EQ(Contents(subscriber, "/m/"), Contents(publisher, "/car/"));
 }
 
+TEST_F(Mounting, AQueuedWriteNeverReachesWhatIsMountedLater) {
+   ASSERT_EQ(subscriber.Mount(connection, "/car/#1/", "/m/"), 0);
+   std::jthread mounting;
+   {
+      // Its answer to the first write comes when the next mount has begun.
+      DbLock const busy(publisher.db);
+      for (char const* path : {"/m/x", "/m/y"})
+         ASSERT_EQ(Qudb_SetAsync(subscriber.ctx, path, "1"), 0);
+      ASSERT_EQ(Qudb_Unmount(subscriber.ctx, connection.c_str(), "/m/", true), 0);
+      mounting =
+         std::jthread([&] { EXPECT_EQ(subscriber.Mount(connection, "/car/#2/", "/m/"), 0); });
+      char path[QUDB_MAX_PATH];
+      EXPECT_TRUE(Eventually([&] { return !Qudb_GetPubConnection(subscriber.db, "/m/", path); }));
+   }
+   mounting.join();
+   EXPECT_TRUE(Eventually([&] { return Qudb_Set(subscriber.ctx, "/m/x", "2") == 0; }));
+   EXPECT_EQ(publisher.Tuples("/car/"), "/car/#1/x/ = 1 (1)\n/car/#2/x/ = 2 (1)\n");
+}
+
 TEST_F(Mounting, KeepsThePublishersNumbersWhenOnlyOneEndIsAnElement) {
    publisher.Set({{"/car/#1/wheel/#2", "1"}});
    QudbDeclaration(subscriber.db).Tuple("wheel", QUDB_TYPE_INT, "0").Finish();
