@@ -167,22 +167,23 @@ private:
              ResolveBelow(mount.local.c_str(), path.c_str() + mount.remote.size(), out);
    }
 
-   // One mount's remote path may lie below another's: a new node is then new in both.
+   // One mount's remote path may lie below another's: a new node is then new in both. What lies in
+   // no mount has crossed its end, and is dropped.
    int QudbCnxRecvSchema(RowReader& reader) {
       std::string const& remote = reader.Argument();
       std::vector<std::pair<std::string, int>> roots;  // each with its mount point's depth
-      bool isKnown = false;
       for (Subscription& mount : _subscriptions) {
+         if (!remote.starts_with(mount.remote)) continue;
          PathBuffer local;
-         if (!Translate(mount, remote, local)) continue;
-         isKnown = true;
+         if (!Translate(mount, remote, local)) {
+            reader.Fail(QUDB_E_BAD_PATH);
+            break;
+         }
          if (mount.remote == remote) mount.awaitsSchema = false;
          if (!mount.awaitsSchema)
             roots.emplace_back(QudbGetSchemaPath(local, local),
                                std::ranges::count(mount.local, '/') - 1);
       }
-      if (!isKnown) reader.Fail(QUDB_E_BAD_PATH);
-
       int const result = ReadSchema(reader, [&](QudbSchemaInfo const& info) {
          for (auto const& [root, mountDepth] : roots) {
             PathBuffer path;

@@ -296,7 +296,7 @@ TEST_F(Subscribing, APublisherReachesNothingOutsideTheMount) {
            {"TUPLES|/r/|;|1|0|/a/x/|1|5|;|;", -16},
            {"TUPLES|/r/../a/|;|1|0|x/|1|5|;|;", -16},
            {"SCHEMA|/r/|;|0|0|../a/z/|7|1|||||0|;|;", -16},
-           {"SCHEMA|/a/|;|;", -16},
+           {"SCHEMA|/r/../a/|;|;", -16},
            {"SCHEMA|/r/|;|0|0|e/|7|4|a||||2000000000|a|;|;", -29},
            {"TUPLES|/r/|;|1|300|x/|1|5|;|;", -23}}) {
       SCOPED_TRACE(sections);
@@ -314,7 +314,10 @@ TEST_F(Subscribing, OnlyARefusalLeavesTheConnectionOpen) {
    ASSERT_EQ(Mount(), 0);
    std::jthread const answers([&] {
       EXPECT_EQ(peer.Receive(), "TUPLES|/r/|;|1|0|x/|1|5|;|;");
-      peer.Send("TUPLES|/unknown/|;|1|0|x/|1|9|;|;|TUPLES|/r/|;|1|0|x/|1|4|;|;|STATUS|-20|;|;");
+      // What comes for a mount that has ended is dropped.
+      peer.Send(
+         "SCHEMA|/ended/|;|0|0|x/|7|2|0||||0|;|;|TUPLES|/ended/|;|1|0|x/|1|9|;|;|"
+         "TUPLES|/r/|;|1|0|x/|1|4|;|;|STATUS|-20|;|;");
       EXPECT_EQ(peer.Receive(), "TUPLES|/r/|;|1|0|x/|2|5|;|;");
       peer.Send("STATUS|fine|;|;");
       EXPECT_EQ(peer.Receive(), "closed");
