@@ -125,4 +125,11 @@ public:
    TestPoll poll;
 };
 
+// Without the base, so that a copy compares equal, sequence numbers included.
+inline std::string Contents(TestPeer const& peer, std::string const& base) {
+   std::string text = peer.Tuples(base.c_str());
+   for (size_t at; (at = text.find(base)) != text.npos;) text.erase(at, base.size());
+   return text;
+}
+
 }

@@ -66,7 +66,7 @@ private:
    bool GoesOn() const { return _lock && _data.state.Read() != QudbCtxData::kFreed; }
 
    bool IsWanted(QudbCbEntry const& registration) const {
-      return !registration.isRemoved &&
+      return !registration.isRemoved && !registration.isPeers &&
              !(_data.suppressCount && registration.flags & QUDB_CB_SUPPRESSIBLE);
    }
 

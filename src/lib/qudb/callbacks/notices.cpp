@@ -2,20 +2,27 @@
 
 #include <algorithm>
 
+#include "lib/qudb/database/tuples.h"
+
 namespace Tavrik::Qudb {
 
 namespace {
 
-// Whether the removal of an element above `path` is waiting to be told. Where the element is a
-// third database's and mounted here, that is an unset with the number 0.
-bool IsRemovalPendingAbove(PathMap<Change> pending, char const* path) {
-   for (std::string_view above = Parent(path); !above.empty(); above = Parent(above)) {
-      PathBuffer buffer;
-      Change const* const change = Join(buffer, above) ? pending.Find(buffer) : nullptr;
-      if (change && change->action == QUDB_OP_UNSET && (IsElement(above) || change->seq == 0))
-         return true;
+// Offers the change of `path` to the registrations that hold for it, until one fails.
+bool ForEachWatching(QudbDb* db, char const* path, auto const& offer) {
+   HSTAA tree = CallbackTreeOf(db);
+   if (HST_GetRoot(&tree)->subtreeCount == 0) return true;
+   Pool const pool = PoolOf(db);
+   Bool exact;
+   for (HSTNode const* node = HSTAA_FindPrefix(&tree, path, &exact); node;
+        node = pool.At<HSTNode>(node->parent), exact = false) {
+      for (QudbCbNode const& watcher : PoolList<QudbCbNode>(pool, node->value)) {
+         auto& registration = *pool.NonNullAt<QudbCbEntry>(watcher.registration);
+         bool const matches = exact || registration.flags & QUDB_CB_SUBTREE;
+         if (matches && !registration.isRemoved && !offer(registration)) return false;
+      }
    }
-   return false;
+   return true;
 }
 
 void Erase(Pool pool, PathMap<Change> pending, char const* path) {
@@ -49,37 +56,50 @@ Notices::~Notices() {
 }
 
 bool Notices::Add(QudbUpdateInfo const& update) {
-   HSTAA tree = CallbackTreeOf(_db);
-   if (update.action == QUDB_OP_GET || HST_GetRoot(&tree)->subtreeCount == 0) return true;
-   Pool const pool = PoolOf(_db);
-   Bool exact;
-   for (HSTNode const* node = HSTAA_FindPrefix(&tree, update.path, &exact); node;
-        node = pool.At<HSTNode>(node->parent), exact = false) {
-      for (QudbCbNode const& watcher : PoolList<QudbCbNode>(pool, node->value)) {
-         auto& registration = *pool.NonNullAt<QudbCbEntry>(watcher.registration);
-         bool const matches = exact || registration.flags & QUDB_CB_SUBTREE;
-         if (matches && !registration.isRemoved && !Offer(registration, update)) return false;
-      }
+   if (update.action == QUDB_OP_GET) return true;
+   bool const dropsNumbers = update.action == QUDB_OP_UNSET && update.seq == 0;
+   auto const offer = [&](QudbCbEntry& each) {
+      return (each.isPeers && (dropsNumbers || update.skip)) || Offer(each, update);
+   };
+   if (!ForEachWatching(_db, update.path, offer)) return false;
+   return !dropsNumbers || update.skip || NoteForPeers(update.path);
+}
+
+bool Notices::NoteForPeers(char const* root) {
+   auto const tuples = TuplesOf(_db);
+   for (Tuple const* tuple : tuples.Within(root)) {
+      QudbUpdateInfo const change = {
+         .action = QUDB_OP_UNSET, .path = tuples.PathOf(tuple), .seq = NextSeq(tuple)};
+      auto const note = [&](QudbCbEntry& each) { return !each.isPeers || Note(each, change); };
+      if (!ForEachWatching(_db, change.path, note)) return false;
    }
    return true;
 }
 
 bool Notices::Offer(QudbCbEntry& registration, QudbUpdateInfo const& update) {
    Pool const pool = PoolOf(_db);
-   auto const& context = *pool.NonNullAt<QudbCtxData>(registration.context);
-   if (registration.context == _committer && context.ignoreOwn) {
-      if (!_isPeers || !registration.changes || registration.Changes(pool).Size() == 0) return true;
+   if (registration.context != _committer || !pool.NonNullAt<QudbCtxData>(_committer)->ignoreOwn)
+      return Note(registration, update);
+   // The peer whose commit this is has it already. What is pending for the same paths is older.
+   if (registration.isPeers && registration.Changes(pool).Size() > 0)
       _outdated.push_back({&registration, &update});
-      // That removal will take the peer's own value along, so the value has to follow it.
-      if (!IsRemovalPendingAbove(registration.Changes(pool), update.path)) return true;
-   }
+   return true;
+}
+
+bool Notices::Note(QudbCbEntry& registration, QudbUpdateInfo const& update) {
+   Pool const pool = PoolOf(_db);
    if (update.action == QUDB_OP_UNSET && !LocalArrayComponent(update.path).empty()) return true;
+   auto const& context = *pool.NonNullAt<QudbCtxData>(registration.context);
    if (IsInForeignElement(update.path, pool.Text(context.tag))) return true;
 
    if (DropIfAbandoned(pool, registration, update)) return true;
    Notice& notice = _notices.emplace_back(Notice{&registration, nullptr});
    if (!registration.changes) return true;
-   notice.change = QudbAllocUpdate(pool, update.action, update.path, update.seq, update.value);
+   // Peers get the state that there is later. But the answers to their commands, in local arrays,
+   // may be gone by then.
+   bool const isMark = registration.isPeers && LocalArrayComponent(update.path).empty();
+   notice.change = QudbAllocUpdate(pool, isMark ? int{QUDB_OP_UNSET} : update.action, update.path,
+                                   update.seq, isMark ? nullptr : update.value);
    if (!notice.change) return false;
    notice.change->asyncCookie = update.asyncCookie;
    notice.change->asyncResult = update.asyncResult;

@@ -10,11 +10,8 @@ namespace Tavrik::Qudb {
 // is applied. All within one hold of the lock.
 class Notices {
 public:
-   // `ctxOffset` is the committing context, or 0. With `isPeers` that context serves the subscriber
-   // whose commit this is: what is still pending for the same paths is older than what that one has
-   // now, and is dropped.
-   Notices(QudbDb* db, PoolWord ctxOffset, bool isPeers)
-      : _db(db), _committer(ctxOffset), _isPeers(isPeers) {}
+   // `ctxOffset` is the committing context, or 0.
+   Notices(QudbDb* db, PoolWord ctxOffset) : _db(db), _committer(ctxOffset) {}
    ~Notices();
    Notices(Notices const&) = delete;
    Notices& operator=(Notices const&) = delete;
@@ -35,11 +32,13 @@ private:
    };
 
    bool Offer(QudbCbEntry& registration, QudbUpdateInfo const& update);
+   bool Note(QudbCbEntry& registration, QudbUpdateInfo const& update);
+   // That all tuples at and below `root` have changed.
+   bool NoteForPeers(char const* root);
    void DropOutdated();
 
    QudbDb* const _db;
    PoolWord const _committer;
-   bool const _isPeers;
    std::vector<Notice> _notices;
    std::vector<Outdated> _outdated;
 };

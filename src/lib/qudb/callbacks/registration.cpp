@@ -94,6 +94,7 @@ int QudbCtxUnregisterCb(QudbCtx* ctx, char const* givenPath, QudbCbEntry const& 
    for (QudbCbEntry& registration : RegistrationsOf(ctx->db, *ctx->data)) {
       if (registration.isRemoved || registration.clientData != wanted.clientData ||
           registration.isCompletion != wanted.isCompletion ||
+          registration.isPeers != wanted.isPeers ||
           !QudbStrEqual(PoolOf(ctx->db).Text(registration.path), path))
          continue;
       registration.isRemoved = true;
@@ -108,6 +109,15 @@ int QudbCtxUnregisterCb(QudbCtx* ctx, char const* givenPath, QudbCbEntry const& 
 }
 
 namespace Tavrik::Qudb {
+
+int WatchForPeer(QudbCtx* ctx, char const* path) {
+   return QudbCtxRegisterCb(ctx, path,
+                            {.flags = QUDB_CB_SUBTREE | QUDB_CB_WANT_UPDATES, .isPeers = true});
+}
+
+void UnwatchForPeer(QudbCtx* ctx, char const* path) {
+   QudbCtxUnregisterCb(ctx, path, {.isPeers = true});
+}
 
 HSTAA CallbackTreeOf(QudbDb* db) {
    return {{{db->pool, nullptr, FreeWatchers, false}, PoolOf(db).At<HSTData>(db->data->callbacks)},

@@ -19,6 +19,7 @@ struct QudbCbEntry {
    Lib::ProcessMark process;  // whose registration it is, or who has taken its changes since
    uint32_t unclaimedBytes;   // of the changes since then, or since the process was known to live
    bool isCompletion;
+   bool isPeers;  // see WatchForPeer
    bool isPending;
    bool isRemoved;  // during a delivery, at whose end it goes
 
@@ -50,6 +51,12 @@ private:
 inline PoolList<QudbCbEntry> RegistrationsOf(QudbDb* db, QudbCtxData const& data) {
    return {PoolOf(db), data.registrations};
 }
+
+// Notes for a peer what changes at and below `path`. Nothing is delivered: the connection takes the
+// changes when it can send them. Outside local arrays they only say where something has changed,
+// each as an unset with the path's last number.
+int WatchForPeer(QudbCtx* ctx, char const* path);
+void UnwatchForPeer(QudbCtx* ctx, char const* path);
 
 HSTAA CallbackTreeOf(QudbDb* db);
 bool QudbCbCreateCbTree(QudbDb* db);

@@ -37,15 +37,6 @@ bool IsFromSubscriber(Committer const& committer) {
    return committer.from && committer.from->role == QudbCnx::kPublisher;
 }
 
-// For a commit that comes back from a third database. The context may be gone by now.
-bool ServesSubscriber(QudbDb* db, PoolWord ctxOffset) {
-   for (ConnectionEntry const* entry : ConnectionsOf(db).All()) {
-      QudbCnx const* const connection = ConnectionOf(db, entry);
-      if (connection->ctxData == ctxOffset) return connection->role == QudbCnx::kPublisher;
-   }
-   return false;
-}
-
 int RefuseUnknown(QudbUpdateInfo const& update) {
    Logged const path(update.path);
    if (update.action == QUDB_OP_SET) {
@@ -293,7 +284,7 @@ int Run(QudbDb* db, DbLock& lock, Writes writes, UpdateList owned, Committer con
    PoolWord const ctxOffset = committer.ctx ? Qudb_GetCtxDataHandle(committer.ctx) : 0;
    if (!mount) {
       if (committedLocally) *committedLocally = true;
-      return Apply(db, writes, Notices(db, ctxOffset, IsFromSubscriber(committer)));
+      return Apply(db, writes, Notices(db, ctxOffset));
    }
 
    if (!lock.IsOutermost() || (committer.ctx && HoldsLock(committer.ctx))) return QUDB_E_NOT_LOCAL;
@@ -338,15 +329,16 @@ int QudbDbCommitUpdatesLocally(QudbDb* db, QudbUpdateInfo* updates, PoolWord ctx
    if (!lock) return QUDB_E_BAD_STATE;
    BindUpdates(PoolOf(db), updates);
    std::vector<TupleWrite> writes = LookUp(db, updates);
-   return Apply(db, writes, Notices(db, ctxOffset, ServesSubscriber(db, ctxOffset)));
+   return Apply(db, writes, Notices(db, ctxOffset));
 }
 
 int QudbDbQueueCallbacks(QudbDb* db, QudbUpdateInfo* updates, PoolWord ctxOffset) {
    DbLock const lock(db);
    if (!lock) return QUDB_E_BAD_STATE;
    BindUpdates(PoolOf(db), updates);
-   Notices notices(db, ctxOffset, false);
-   for (QudbUpdateInfo const* update = updates; update; update = update->next) {
+   Notices notices(db, ctxOffset);
+   for (QudbUpdateInfo* update = updates; update; update = update->next) {
+      update->skip = true;  // nothing has changed here, so peers don't hear of it
       if (!notices.Add(*update)) return NoMemory(PoolOf(db));
    }
    notices.Post();

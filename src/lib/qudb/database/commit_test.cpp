@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "lib/qudb/callbacks/registration.h"
 #include "lib/qudb/containers/testPool.h"
 #include "lib/qudb/database/connection.h"
 #include "lib/qudb/testDatabase.h"
@@ -196,17 +197,26 @@ TEST_F(QudbStandIn, SubscribersCommitIsChecked) {
    EXPECT_THAT(asked, ElementsAre("schema /b/"));
 }
 
-TEST_F(QudbStandIn, SubscriberHearsOfNothingOlderThanItsOwnCommit) {
+TEST_F(QudbStandIn, NotesWhereASubscriberLacksChanges) {
    connection.role = QudbCnx::kPublisher;
    SetLocalArrayTag(served.ctx, "1_");
-   Set({{"/car/#1/x/", "1"}});
-   served.Watch("/");
-   Set({{"/a/x/", "1"}, {"/car/##1_1/x/", "1"}, {"/car/##2_1/x/", "1"}});
+   Set({{"/car/#1/x/", "1"}, {"/car/#2/x/", "1"}});
+   ASSERT_EQ(WatchForPeer(served.ctx, "/"), 0);
+   Set({{"/a/x/", "1"}, {"/a/y/", "1"}, {"/car/##1_1/x/", "1"}, {"/car/##2_1/x/", "1"}});
    Qudb_Unset(ctx, "/car/#1/");
-   EXPECT_EQ(Receive(QUDB_OP_SET, "/a/x/", 2, "2"), 0);
-   EXPECT_EQ(Receive(QUDB_OP_SET, "/car/#1/y/", 1, "2"), 0);
-   EXPECT_THAT(served.Deliver(),
-               ElementsAre("0: /car/##1_1/x/=1 /car/#1/- /car/#1/x/- /car/#1/y/=2"));
+   EXPECT_EQ(Receive(QUDB_OP_SET, "/a/x/", 2, "2"), 0) << "it has that change itself";
+   QudbUpdateInfo refused = {.action = QUDB_OP_SET, .path = "/a/text/", .value = "1", .seq = 1};
+   EXPECT_EQ(QudbDbQueueCallbacks(db, &refused, 0), 0);
+   QudbUpdateInfo dropsNumbers = {.action = QUDB_OP_UNSET, .path = "/car/#2/"};
+   EXPECT_EQ(QudbDbCommitUpdatesLocally(db, &dropsNumbers, 0), 0);
+
+   EXPECT_THAT(served.Deliver(), ElementsAre());
+   std::string noted;
+   QudbCbEntry const& registration = *RegistrationsOf(db, *served.ctx->data).begin();
+   auto const changes = registration.Changes(PoolOf(db));
+   for (Change const* change : changes.All())
+      noted += changes.PathOf(change) + std::string(change->action == QUDB_OP_SET ? "= " : " ");
+   EXPECT_EQ(noted, "/a/y/ /car/##1_1/x/= /car/#1/ /car/#1/x/ /car/#2/x/ ");
 }
 
 TEST_F(QudbStandIn, WaitEndsWithTheConnection) {

@@ -16,12 +16,8 @@ constexpr unsigned kMaxWatchdogCount = 2;
 // How long a refusal may take to get out before the connection closes.
 constexpr uint32_t kLastWordMs = 1000;
 
-// Marks the registrations of published paths. They are never delivered: a callback that commits
-// keep busy would never return. The publisher takes their changes when it can send them.
-constexpr uintptr_t kPublished = 1;
-
 bool IsPublished(QudbCbEntry const& registration) {
-   return registration.clientData == kPublished && !registration.isRemoved;
+   return registration.isPeers && !registration.isRemoved;
 }
 
 // Only a mount point can be one, whose path at the owner is no element: there an unset leaves the
@@ -39,7 +35,6 @@ private:
       // "1f_" for "/db/connection/#1f/".
       _tag.assign(LastComponent(_record->path).substr(1)) += '_';
       if (int const result = SetLocalArrayTag(_ctx.get(), _tag.c_str()); result < 0) return result;
-      Qudb_SuppressCallbacks(_ctx.get(), true);
       if (!_poll->RegisterTimer) return QUDB_S_OK;
       int const result = _poll->RegisterTimer(_poll, QudbCnxWatchdogCb, Id(), kWatchdogPeriodUs);
       _hasWatchdog = result >= 0;
@@ -132,15 +127,13 @@ private:
       if (!FindSchema(Db(), path.c_str())) return QUDB_E_NO_SCHEMA;
       if (FindSubscription(path)) return QUDB_S_OK;
       if (_subscriptions.size() == kMaxSubscriptions) return QUDB_E_NO_MEMORY;
-      int const result = Qudb_RegisterCallback(
-         _ctx.get(), path.c_str(), QUDB_CB_SUBTREE | QUDB_CB_WANT_UPDATES | QUDB_CB_SUPPRESSIBLE,
-         kPublished);
+      int const result = WatchForPeer(_ctx.get(), path.c_str());
       if (result >= 0) _subscriptions.push_back({path, path});
       return result;
    }
 
    void Withdraw(Subscription const& subscription, bool) override {
-      Qudb_UnregisterCallback(_ctx.get(), subscription.local.c_str(), kPublished);
+      UnwatchForPeer(_ctx.get(), subscription.local.c_str());
    }
 
    int Mount(std::vector<MountEntry> const&) override { return QUDB_E_BAD_ARG; }
@@ -165,7 +158,7 @@ private:
       bool needsEcho = false;
       int verdict = QUDB_E_BAD_STATE;
       if (DbLock lock(Db()); lock) {
-         needsEcho = AdaptToPlainOwner(updates.First());
+         needsEcho = AdaptToOwner(updates.First()) || UnsetsSubscribedPath(updates.First());
          if (needsEcho) Qudb_SetCtxParam(_ctx.get(), QUDB_CTXPARAM_IGNORE_OWN, false);
          verdict = Commit(Db(), lock, std::move(updates), {_ctx.get(), _record});
       }
@@ -180,13 +173,14 @@ private:
 
    // The rest is under the lock.
 
-   // Whether the updates name an element that is none at its owner. The peer's own copy of such a
+   // Whether the updates name a mount point that is an element at only one of its owner and this
+   // database: one of them keeps the numbers, the other forgets them. The peer's own copy of such a
    // commit comes out wrong, and it counts from 1 where the owner goes on counting.
-   bool AdaptToPlainOwner(QudbUpdateInfo* updates) const {
+   bool AdaptToOwner(QudbUpdateInfo* updates) const {
       bool isNamed = false;
       for (QudbUpdateInfo* update = updates; update; update = update->next) {
          ConnectionEntry const* const mount = MountsOf(Db()).Find(update->path);
-         if (!mount || mount->isElementAtOwner || !IsElement(update->path)) continue;
+         if (!mount || mount->isElementAtOwner == IsElement(update->path)) continue;
          isNamed = true;
          Tuple const* const tuple = TuplesOf(Db()).Find(update->path);
          if (update->seq == 1 && IsUnsetElement(tuple, update->path)) update->seq = NextSeq(tuple);
@@ -194,26 +188,40 @@ private:
       return isNamed;
    }
 
-   // Leaves out what the peer may not see.
-   void WriteIfVisible(RowWriter& writer, size_t baseLength, QudbUpdateInfo const& update,
+   // Whether an element that the peer unsets takes a subscribed path along, of which the peer may
+   // name only a part.
+   bool UnsetsSubscribedPath(QudbUpdateInfo const* updates) const {
+      std::set<std::string_view> elements;
+      for (; updates; updates = updates->next) {
+         if (updates->action == QUDB_OP_UNSET && IsElement(updates->path))
+            elements.insert(updates->path);
+      }
+      return !elements.empty() &&
+             std::ranges::any_of(_subscriptions, [&](Subscription const& each) {
+                std::string_view path = each.local;
+                while (!path.empty() && !elements.contains(path)) path = Parent(path);
+                return !path.empty();
+             });
+   }
+
+   // False when the peer may not see it.
+   bool WriteIfVisible(RowWriter& writer, size_t baseLength, QudbUpdateInfo const& update,
                        Tuple* tuple) {
-      if (update.action == QUDB_OP_UNSET && QudbIsPathLocalArrayIndex(update.path)) return;
-      if (!IsVisibleToPeer(FindSchema(Db(), update.path, tuple), update.path, _tag.c_str())) return;
-      if (QudbAuthorize(_ctx.get(), tuple, update.path, QUDB_OP_GET, update.value) < 0) return;
+      if ((update.action == QUDB_OP_UNSET && QudbIsPathLocalArrayIndex(update.path)) ||
+          !IsVisibleToPeer(FindSchema(Db(), update.path, tuple), update.path, _tag.c_str()) ||
+          QudbAuthorize(_ctx.get(), tuple, update.path, QUDB_OP_GET, update.value) < 0)
+         return false;
       PathBuffer buffer;
       WriteTuple(writer, update.action, WithoutTag(update.path + baseLength, _tag, buffer),
                  update.seq, update.value);
-   }
-
-   QudbUpdateInfo StateOf(Tuple const* tuple) const {
-      return {.action = tuple->isSet ? QUDB_OP_SET : QUDB_OP_UNSET,
-              .path = TuplesOf(Db()).PathOf(tuple),
-              .value = PoolOf(Db()).Text(tuple->value),
-              .seq = tuple->seq};
+      return true;
    }
 
    void WriteState(RowWriter& writer, size_t baseLength, Tuple* tuple) {
-      QudbUpdateInfo const state = StateOf(tuple);
+      QudbUpdateInfo const state = {.action = tuple->isSet ? QUDB_OP_SET : QUDB_OP_UNSET,
+                                    .path = TuplesOf(Db()).PathOf(tuple),
+                                    .value = PoolOf(Db()).Text(tuple->value),
+                                    .seq = tuple->seq};
       if (!IsUnsetElement(tuple, state.path)) WriteIfVisible(writer, baseLength, state, tuple);
    }
 
@@ -224,50 +232,46 @@ private:
       return writer.EndSection();
    }
 
-   // Merged changes must leave the peer with the very tuples that are here, those that aren't set
-   // too: with another sequence number it could never write the path again.
+   // Gives the peer the present state of what has changed, whatever the history was. Where a path
+   // has gone, the peer drops all that it has below, and gets again what there is.
    int QudbCnxSendTuples(QudbCbEntry& registration) {
       Pool const pool = PoolOf(Db());
       std::string_view const base = pool.Text(registration.path);
       RowWriter writer(_pipe, "TUPLES", base.data());
-      std::string_view removed;      // the outermost element that goes, around the current path
-      bool stays = false;            // its tuples do, here
-      std::vector<Tuple*> restored;  // what the peer loses with the elements, and gets in a sequel
+      std::vector<char const*> cleared;  // none below another
       for (Change* change : registration.Changes(pool).All()) {
          BindUpdate(pool, *change);
          Tuple* const tuple = TuplesOf(Db()).Find(change->path);
-         if (change->asyncResult != QUDB_S_OK) {
-            // A write that a third database has refused; it may hide a change that did happen.
-            if (tuple) WriteIfVisible(writer, base.size(), StateOf(tuple), tuple);
-            continue;
-         }
-         WriteIfVisible(writer, base.size(), *change, tuple);
-         if (change->action != QUDB_OP_UNSET) continue;
-
-         if (!removed.empty() && StartsWith(change->path, removed)) {
-            // A section removes elements after its other unsets.
-            if (tuple && !tuple->isSet && !stays) restored.push_back(tuple);
-         } else if (IsElement(change->path)) {
-            removed = change->path;
-            stays = IsUnsetElement(tuple, change->path);
-            if (!stays) continue;
-            for (Tuple* each : TuplesOf(Db()).Within(change->path)) restored.push_back(each);
-         } else if (!tuple && std::exchange(change->seq, 0) != 0) {
-            // It went with an element of whose removal the peer doesn't hear. An unset with the
-            // number 0 leaves no trace.
-            WriteIfVisible(writer, base.size(), *change, nullptr);
+         bool const isCleared = !cleared.empty() && StartsWith(change->path, cleared.back());
+         if (change->action == QUDB_OP_SET || !tuple || IsUnsetElement(tuple, change->path)) {
+            bool const isTold = WriteIfVisible(writer, base.size(), *change, tuple);
+            if (isTold && !isCleared && change->action == QUDB_OP_UNSET)
+               cleared.push_back(change->path);
+         } else if (!isCleared) {
+            WriteState(writer, base.size(), tuple);
          }
       }
-      // The peer's mount point need not be an element.
-      if (removed == base)
-         WriteIfVisible(writer, base.size(), {.action = QUDB_OP_UNSET, .path = base.data()},
-                        nullptr);
+      std::vector<Tuple*> unset;
+      for (char const* root : cleared) {
+         // Only an element takes all along, and the peer's mount point need not be one. An unset
+         // with the number 0 leaves no trace.
+         if (!IsElement(root) || root == base)
+            WriteIfVisible(writer, base.size(), {.action = QUDB_OP_UNSET, .path = root}, nullptr);
+         for (Tuple* tuple : TuplesOf(Db()).Within(root)) {
+            if (tuple->isSet) {
+               WriteState(writer, base.size(), tuple);
+            } else {
+               unset.push_back(tuple);
+            }
+         }
+      }
       EraseChanges(pool, registration.Changes(pool));
       registration.isPending = false;
-      if (int const result = writer.EndSection(); result < 0 || restored.empty()) return result;
+      if (int const result = writer.EndSection(); result < 0 || unset.empty()) return result;
 
+      // A section removes elements after its other unsets.
       RowWriter sequel(_pipe, "TUPLES", base.data());
-      for (Tuple* tuple : restored) WriteState(sequel, base.size(), tuple);
+      for (Tuple* tuple : unset) WriteState(sequel, base.size(), tuple);
       return sequel.EndSection();
    }
 

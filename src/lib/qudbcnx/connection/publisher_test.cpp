@@ -67,13 +67,20 @@ TEST_F(Publishing, JudgesWritesAndStaysOpen) {
    EXPECT_EQ(publisher.Get("/a/x") + publisher.Get("/a/y") + publisher.Get("/a/text"), "56\n");
 }
 
-// A mounted element that goes is passed on as such an unset, which resets the numbers below it.
-TEST_F(Publishing, RepeatsAPeersWriteBehindAnUnsetWithTheNumberZero) {
-   Ask("SUBSCRIBE|;|/a/|;|;");
-   QudbUpdateInfo removal = {.action = QUDB_OP_UNSET, .path = "/a/"};
-   ASSERT_EQ(QudbDbCommitUpdatesLocally(publisher.db, &removal, 0), 0);
-   EXPECT_EQ(Ask("TUPLES|/a/|;|1|0|x/|1|5|;|;"), kOk);
-   EXPECT_EQ(peer.Receive(), "TUPLES|/a/|;|2|0||0||;|1|0|x/|1|5|;|;");
+TEST_F(Publishing, SendsThePresentStateOfWhatHasChanged) {
+   publisher.Set({{"/a/y", "1"}, {"/car/#1/x", "1"}, {"/car/#1/y", "1"}});
+   Ask("SUBSCRIBE|;|/a/|;|/car/|;|;");
+   publisher.Set({{"/a/x", "1"}, {"/a/x", "2"}, {"/car/count", "3"}});
+   Qudb_Unset(publisher.ctx, "/car/#1");
+   publisher.Set({{"/car/#1/y", "4"}, {"/car/#1/wheel/#2", "5"}});
+   Qudb_Unset(publisher.ctx, "/car/#1/y");
+   // The history goes with an element that is mounted here.
+   QudbUpdateInfo forgetting = {.action = QUDB_OP_UNSET, .path = "/a/"};
+   ASSERT_EQ(QudbDbCommitUpdatesLocally(publisher.db, &forgetting, 0), 0);
+   ASSERT_EQ(Qudb_FlushConnection(publisher.db, path.c_str()), 0);
+   EXPECT_EQ(peer.Receive(),
+             "TUPLES|/car/|;|2|0|#1/|1||;|2|3|x/|2||;|1|0|count/|1|3|;|1|0|#1/wheel/#2/|1|5|;|;|"
+             "TUPLES|/car/|;|2|0|#1/y/|2||;|;|TUPLES|/a/|;|1|0|x/|0|2|;|1|0|y/|0|1|;|;");
 }
 
 TEST_F(Publishing, LogsOnlyTheBeginningOfAHugeStaleCommit) {

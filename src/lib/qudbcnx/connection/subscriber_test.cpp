@@ -10,13 +10,6 @@
 namespace Tavrik::Qudb {
 namespace {
 
-// Without the base, so that a copy compares equal, sequence numbers included.
-std::string Contents(TestPeer const& peer, std::string const& base) {
-   std::string text = peer.Tuples(base.c_str());
-   for (size_t at; (at = text.find(base)) != text.npos;) text.erase(at, base.size());
-   return text;
-}
-
 class Mounting : public testing::Test {
 protected:
    TestPeer publisher;
