@@ -89,7 +89,7 @@ inline int AddConnection(QudbDb* db, bool isPublisher, System::Descriptor end, I
 // For tests: a TestDatabase with a poll object that runs by itself, and the mount points /m/, /n/.
 class TestPeer : public TestDatabase {
 public:
-   explicit TestPeer(int threads = 2) {
+   explicit TestPeer(int threads = 2, MemPool* pool = nullptr) : TestDatabase(pool) {
       EXPECT_EQ(QudbDeclaration(db).Tuple("m").Tuple("n").Finish(), 0);
       Qudb_SetCtxParam(ctx, QUDB_CTXPARAM_WAIT_FN, uintptr_t(WaitBriefly));
       poll.Start(threads);

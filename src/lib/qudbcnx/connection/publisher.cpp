@@ -276,7 +276,6 @@ private:
    }
 
    int SendNewSchema() {
-      if (_record->hasLostSchema) return QUDB_E_NO_MEMORY;
       PathMap<NewSchemaPath> paths(PoolOf(Db()), _record->newSchema);
       for (NewSchemaPath* entry : paths.All()) {
          char const* const path = paths.PathOf(entry);
@@ -293,6 +292,7 @@ private:
    int WriteWhatWaits() override {
       DbLock const lock(Db());
       if (!lock) return QUDB_E_BAD_STATE;
+      if (_record->hasLostNews) return QUDB_E_NO_MEMORY;
       bool hasWritten = false;
       for (QudbCbEntry& registration : RegistrationsOf(Db(), *_ctx->data)) {
          if (!IsPublished(registration) || registration.Changes(PoolOf(Db())).Size() == 0) continue;
@@ -324,7 +324,7 @@ void NoteSubtree(Pool pool, ConnectionRecord& record, char const* path) {
    if (NewSchemaPath* const entry = paths.New(pool, path)) {
       paths.Link(entry);
    } else {
-      record.hasLostSchema = true;
+      record.hasLostNews = true;
    }
 }
 
@@ -339,6 +339,21 @@ void NoteNewSchema(QudbDb* db, QudbCnx* connection, char const* path) {
       std::string_view const root = QudbGetSchemaPath(pool.Text(each.path), buffer);
       if (StartsWith(path, root) && Join(named, pool.Text(each.path), path + root.size()))
          NoteSubtree(pool, ConnectionRecord::Of(connection), named);
+   }
+}
+
+void GiveUpPublishing(QudbDb* db, std::string_view path) {
+   Pool const pool = PoolOf(db);
+   for (ConnectionEntry const* entry : ConnectionsOf(db).All()) {
+      QudbCnx* const connection = ConnectionOf(db, entry);
+      auto& context = *pool.NonNullAt<QudbCtxData>(connection->ctxData);
+      for (QudbCbEntry const& each : RegistrationsOf(db, context)) {
+         std::string_view const published = pool.Text(each.path);
+         bool const overlaps = published.starts_with(path) || path.starts_with(published);
+         if (!overlaps || !IsPublished(each)) continue;
+         ConnectionRecord::Of(connection).hasLostNews = true;
+         Wake(db, context);
+      }
    }
 }
 

@@ -35,9 +35,9 @@ struct ConnectionRecord : QudbCnx {
    PoolWord callServer = 0;  // a WQPoolRegistration
 
    // Under the database's lock.
-   PoolWord calls = 0;      // oldest first
-   PoolWord newSchema = 0;  // a publisher's NewSchemaPaths, none below another
-   bool hasLostSchema = false;
+   PoolWord calls = 0;        // oldest first
+   PoolWord newSchema = 0;    // a publisher's NewSchemaPaths, none below another
+   bool hasLostNews = false;  // there was no room to note what its peer must hear of
 
    // Removing must work in a pool that is full.
    Call removal{Operation::kRemove};
@@ -65,5 +65,9 @@ bool WakeCallServer(QudbDb* db, ConnectionRecord const& record);
 
 // See ConnectionOps::SchemaAdded.
 void NoteNewSchema(QudbDb* db, QudbCnx* connection, char const* path);
+
+// Closes, with QUDB_E_NO_MEMORY, the connections that publish anything at, above or below `path`:
+// what has changed there can't be told. Under the lock; each connection does so on its own thread.
+void GiveUpPublishing(QudbDb* db, std::string_view path);
 
 }

@@ -153,10 +153,17 @@ private:
       RemoveMount(Db(), path, _record);
       // Since this connection left the database, another may have taken the place.
       if (!doUnset || FindMount(Db(), path) || MountsOf(Db()).FirstWithin(path)) return;
-      UpdateList unsets(PoolOf(Db()));
-      if (!ListUnsets(Db(), path, unsets) ||
-          QudbDbCommitUpdatesLocally(Db(), unsets.First(), 0) < 0)
-         QudbDbRemoveSubtree(Db(), path);
+      {
+         UpdateList unsets(PoolOf(Db()));
+         if (ListUnsets(Db(), path, unsets) &&
+             QudbDbCommitUpdatesLocally(Db(), unsets.First(), 0) >= 0)
+            return;
+      }
+      // The pool has no room for the list. One change does for the watchers here, but not for peers.
+      QudbDbRemoveSubtree(Db(), path);
+      QudbUpdateInfo removal = {.action = QUDB_OP_UNSET, .path = path};
+      QudbDbQueueCallbacks(Db(), &removal, 0);
+      GiveUpPublishing(Db(), path);
    }
 
    // What the publisher tells.

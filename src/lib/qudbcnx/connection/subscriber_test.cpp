@@ -5,6 +5,7 @@
 #include <tavrik/lib/qudb/memMap.h>
 
 #include "lib/misc/scratchDirectory.h"
+#include "lib/qudb/containers/testPool.h"
 #include "lib/qudbcnx/testPeers.h"
 
 namespace Tavrik::Qudb {
@@ -225,6 +226,27 @@ TEST_F(Mounting, APlainPathMountedAtAnElementStaysWritableFromAfar) {
    ASSERT_EQ(Qudb_EndTransaction(subscriber.ctx, true), 0);
    EXPECT_EQ(publisher.Get("/a/y"), "3");
    EXPECT_TRUE(catchesUp());
+}
+
+// The far copy would keep its values for good.
+TEST(MountingInAFullPool, AMiddleThatCantTellOfItsUnsetsLeavesItsSubscribers) {
+   TestHeap heap(1 << 20);
+   TestPeer owner, middle(2, &heap), far;
+   std::string const near = middle.ConnectTo(owner), second = far.ConnectTo(middle);
+   owner.Set({{"/a/x", "1"}, {"/a/y", "2"}});
+   ASSERT_EQ(middle.Mount(near, "/a/", "/m/"), 0);
+   ASSERT_EQ(far.Mount(second, "/m/", "/m/"), 0);
+   TestListener listener(middle);
+   listener.Watch("/m/");
+
+   std::vector<void*> blocks;
+   for (size_t size = 1 << 16; size > 0; size /= 2) {
+      while (void* const block = Pool(&heap).Allocate(size)) blocks.push_back(block);
+   }
+   Qudb_RemoveConnection(middle.db, near.c_str());
+   for (void* block : blocks) Pool(&heap).Free(block);
+   EXPECT_THAT(listener.Deliver(), testing::ElementsAre("0: /m/-"));
+   EXPECT_TRUE(Eventually([&] { return far.Get(second + "lastError")[0] == '-'; }));
 }
 
 TEST_F(Mounting, MountsAndUnmountsSideBySideWhileThePublisherCommits) {
