@@ -159,7 +159,8 @@ private:
              QudbDbCommitUpdatesLocally(Db(), unsets.First(), 0) >= 0)
             return;
       }
-      // The pool has no room for the list. One change does for the watchers here, but not for peers.
+      // The pool has no room for the list. One change will do for the watchers here, but not for
+      // peers.
       QudbDbRemoveSubtree(Db(), path);
       QudbUpdateInfo removal = {.action = QUDB_OP_UNSET, .path = path};
       QudbDbQueueCallbacks(Db(), &removal, 0);
