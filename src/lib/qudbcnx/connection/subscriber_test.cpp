@@ -425,5 +425,20 @@ TEST(NativeSharedConnection, ServesOtherProcessesUntilItsOwnerDies) {
    EXPECT_EQ(Qudb_IsSet(shared.ctx, second), 1);
 }
 
+TEST(FullMap, SaysThatItsConnectionHasFailedAndEndsMounts) {
+   TestHeap heap(1 << 18);
+   TestPeer publisher, subscriber(2, &heap);
+   publisher.Set({{"/a/x", "1"}});
+   std::string const connection = subscriber.ConnectTo(publisher);
+   ASSERT_EQ(subscriber.Mount(connection, "/a/", "/m/"), 0);
+   for (int i = 0, result = 0; result == 0; ++i)
+      result = Qudb_Set(subscriber.ctx, ("/car/#" + std::to_string(i) + "/x").c_str(), "1");
+
+   EXPECT_EQ(Qudb_Unmount(subscriber.ctx, connection.c_str(), "/m/", true), 0);
+   EXPECT_EQ(subscriber.Get("/m/x"), "default 0");
+   EXPECT_EQ(Qudb_Shutdown(publisher.db), 0);
+   EXPECT_TRUE(Eventually([&] { return subscriber.Get(connection + "lastError")[0] == '-'; }));
+}
+
 }
 }
