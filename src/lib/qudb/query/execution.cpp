@@ -79,7 +79,7 @@ private:
    }
 
    // In a peer's view, whether a subscription would send that peer anything of the element.
-   bool IsVisible(char const* element) {
+   [[gnu::noinline]] bool IsVisible(char const* element) {
       if (!_ctx->data->hasPeersView) return true;
       QudbDb* const db = _ctx->db;
       DbLock const lock(_ctx);
