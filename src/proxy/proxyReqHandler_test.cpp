@@ -394,6 +394,64 @@ TEST(ProxyTunnel, CopiesBothWaysAtOnceUntilTheBackEndCloses) {
    EXPECT_TRUE(client.ReadToEnd() == down);
 }
 
+// Each receiver speaks while much is still on its way, and again after more than a second. The
+// senders do all that they can: they read on until the tunnel has closed.
+TEST_P(ProxyOver, ATunnelsLastBytesArriveWhateverTheReceiverSays) {
+   string const sent = RandomBytes(2'000'000);
+   std::promise<string> received;
+   auto const receive = [&](auto& end) {
+      for (int i = 0; i < 2; i++) {
+         end.Send("more");
+         std::this_thread::sleep_for(1100ms);
+      }
+      return end.ReadToEnd();
+   };
+   ScriptedServer const backEnd([&](PeerConnection& peer) {
+      if (peer.number == 1) return received.set_value(receive(peer));
+      peer.Send(sent);
+      shutdown(peer.GetSocket(), SHUT_WR);
+      peer.ReadToEnd();
+   });
+   TestProxy proxy(GetParam());
+   proxy.Add<LocalTunnelSpec>("/tunnel", backEnd.port);
+   TestClient down = proxy.Connect(), up = proxy.Connect();
+   down.Ask(kConnect);
+   up.Ask(kConnect);
+   up.Send(sent);
+   shutdown(up.GetSocket(), SHUT_WR);
+   EXPECT_TRUE(receive(down) == sent);
+   EXPECT_TRUE(received.get_future().get() == sent);
+}
+
+// It hangs up over the rest, so that the next write to it fails.
+TEST_P(ProxyOver, TheAnswerOfATunnelsEndThatRefusesMoreArrives) {
+   ScriptedServer const backEnd([&](PeerConnection& peer) {
+      peer.ReadSome();
+      peer.Send("refused");
+   });
+   TestProxy proxy(GetParam());
+   proxy.Add<LocalTunnelSpec>("/tunnel", backEnd.port);
+   for (int i = 0; i < 20; i++) {
+      TestClient client = proxy.Connect();
+      client.Ask(kConnect);
+      client.Send(string(1'000'000, 'x'));
+      EXPECT_EQ(client.ReadToEnd(), "refused");
+   }
+}
+
+TEST(SoakProxyTunnel, LetsGoOfAPeerThatNeitherReadsNorCloses) {
+   ScriptedServer backEnd([](PeerConnection& peer) { peer.Send(string(1'000'000, 'x')); });
+   TestProxy proxy;
+   proxy.Add<LocalTunnelSpec>("/tunnel", backEnd.port);
+   TestClient client = proxy.Connect();
+   client.Ask(kConnect);
+   backEnd.AwaitEnded(1);
+   std::this_thread::sleep_for(40s);
+   int const descriptors = System::CountDescriptors();
+   std::this_thread::sleep_for(8s);
+   EXPECT_EQ(System::CountDescriptors(), descriptors - 1);
+}
+
 // While the first back end is being connected, the handler has begun to wait for the client again.
 TEST_P(ProxyOver, ATunnelBehindAResponseGetsTheClientsFirstBytes) {
    ScriptedServer const service(Mirror);

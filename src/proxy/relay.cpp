@@ -86,6 +86,7 @@ void Relay::CopyBlocks() {
 
 // True when all of it is out.
 bool Relay::WriteBlock(std::string_view block) {
+   if (!_sink.Get()) return true;
    Step step = Step::Write;
    try {
       std::string_view const rest = _sink.WriteSome(block);
@@ -94,13 +95,21 @@ bool Relay::WriteBlock(std::string_view block) {
       _sink->AsyncWrite(rest.data(), int(rest.size()),
                         WhileRunning([this](Stream*, Exception* error) { WriteDone(error); }));
    } catch (Exception const& error) {
-      Failed(step, error);
+      WriteFailed(step, error);
    }
    return false;
 }
 
+// Nobody has to hear of a sink that is done with.
+void Relay::WriteFailed(Step step, Exception const& error) {
+   unsigned const run = _run;
+   if (_sink.Get()) Failed(step, error);
+   DropRest();
+   if (_run == run) AwaitBlock();
+}
+
 void Relay::WriteDone(Exception* error) {
-   if (error) return Failed(Step::Write, *error);
+   if (error) return WriteFailed(Step::Write, *error);
    unsigned const run = _run;
    BlockWritten();
    if (_run == run) AwaitBlock();

@@ -55,6 +55,8 @@ public:
    void StartRelay(System::Stream* source, System::Stream* sink);
    // What is outstanding completes unheard. The streams are left as they are.
    void StopRelay() { _run++; }
+   // The sink takes no more: what else the source sends is dropped, up to its end.
+   void DropRest() { _sink = {}; }
 
 protected:
    enum class Step { StartRead, Read, StartWrite, Write };
@@ -71,7 +73,8 @@ protected:
    }
 
 private:
-   // These two may stop the relay; behind the other two it does nothing more.
+   // All of these may stop the relay. Behind SourceEnded and a failure of the source it does
+   // nothing more. When a write has failed, it drops the rest.
    virtual void BlockRead(std::string_view block) {}
    virtual void BlockWritten() {}
    virtual void SourceEnded() = 0;
@@ -81,6 +84,7 @@ private:
    void CopyBlocks();
    bool WriteBlock(std::string_view block);
    void WriteDone(Exception* error);
+   void WriteFailed(Step step, Exception const& error);
 
    System::LockableObjectImpl& _owner;
    RelayStream _source, _sink;

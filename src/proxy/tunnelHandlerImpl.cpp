@@ -1,12 +1,20 @@
 #include "proxy/tunnelHandlerImpl.h"
 
+#include <tavrik/system/clock.h>
+#include <tavrik/system/threadPool.h>
+
 #include "http/http/closeAfterAnswer.h"
 #include "proxy/simpleResponse.h"
+#include "system/stream/streamBase.h"
+#include "system/time/deadline.h"
 
 namespace Tavrik::Http {
 
 using System::Guard;
 using System::Stream;
+
+// Once one side has ended. The longer time is for a peer that is still taking what was sent to it.
+static constexpr int64_t kPatience = 1'000'000, kLongestPatience = 45'000'000;
 
 // What a direction logs at its end.
 struct TunnelHandlerImpl::Texts {
@@ -31,12 +39,16 @@ public:
 private:
    void SourceEnded() override {
       TAVRIK_LOG(_tunnel._logger, trivia, _texts.closed);
-      _tunnel.CloseStreams();
+      _tunnel.SideEnded(*this);
    }
 
    void Failed(Step step, Exception const& error) override {
-      TAVRIK_LOG(_tunnel._logger, warning, _texts.failed[int(step)], error.what());
-      _tunnel.CloseStreams();
+      if (!_tunnel._deadline)
+         TAVRIK_LOG(_tunnel._logger, warning, _texts.failed[int(step)], error.what());
+      if (step == Step::StartWrite || step == Step::Write)
+         _tunnel.LimitTime();  // the sink may have said something before, such as an answer
+      else
+         _tunnel.SideEnded(*this);
    }
 
    TunnelHandlerImpl& _tunnel;
@@ -118,7 +130,8 @@ void TunnelHandlerImpl::OkResponseSent(Stream*, Exception* error) {
    _client->SetReadTimeout(-1);
    _client->SetWriteTimeout(-1);
    _clientRead.Then([this] {
-      if (!_isClosed) _fromClient->StartRelay(_client.Get(), _server.Get());
+      if (!_isClosed)
+         _fromClient->StartRelay(_client.Get(), _hasSideEnded ? nullptr : _server.Get());
    });
    if (!_isClosed) _fromServer->StartRelay(_server.Get(), _client.Get());
 }
@@ -130,8 +143,50 @@ void TunnelHandlerImpl::ErrorResponseSent(Stream*, Exception* error) {
    _clientRead.Then(CloseAfterAnswerAndRead(_client));
 }
 
+// There is no half-close: the side that has ended gets nothing more. The other one does get what
+// has been sent to it, whatever it says meanwhile: closing over unread input would lose the rest.
+void TunnelHandlerImpl::SideEnded(Relay const& source) {
+   bool const isClient = &source == _fromClient.Get();
+   auto* const other = dynamic_cast<System::StreamBase*>((isClient ? _server : _client).Get());
+   if (_hasSideEnded || !other) return CloseStreams();
+   _hasSideEnded = true;
+   (isClient ? _client : _server)->Close();
+   other->EndOutput();
+   (isClient ? _fromServer : _fromClient)->DropRest();
+   LimitTime();
+}
+
+void TunnelHandlerImpl::LimitTime() {
+   if (_deadline) return;
+   _deadline = System::DeadlineAfter(kLongestPatience);
+   StartTimer();
+}
+
+void TunnelHandlerImpl::StartTimer() {
+   try {
+      System::GetThreadPool()->ScheduleTimer(MakeFunctor(this, &TunnelHandlerImpl::TimeIsOver),
+                                             kPatience, _timer);
+   } catch (Exception const&) {  // there is no pool any more to wait for the peers
+      CloseStreams();
+   }
+}
+
+static bool HasUnsent(Ref<Stream> const& stream) {
+   auto* const base = dynamic_cast<System::StreamBase*>(stream.Get());
+   return base && base->CountUnsent() > 0;
+}
+
+void TunnelHandlerImpl::TimeIsOver() {
+   Guard guard(*this);
+   if (_isClosed) return;
+   bool const isInTime = System::GetMonotonicTime() < _deadline;
+   if (isInTime && (HasUnsent(_client) || HasUnsent(_server))) return StartTimer();
+   CloseStreams();
+}
+
 void TunnelHandlerImpl::CloseStreams() {
    _isClosed = true;
+   if (_timer) _timer->Cancel();
    _fromClient->StopRelay();
    _fromServer->StopRelay();
    _client->Close();

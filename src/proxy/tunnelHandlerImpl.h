@@ -1,8 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include <tavrik/service/logger.h>
+#include <tavrik/system/scheduledItem.h>
 
 #include "proxy/backEnd.h"
 #include "proxy/pendingRead.h"
@@ -11,7 +13,8 @@
 namespace Tavrik::Http {
 
 // Takes a client's connection over behind CONNECT: connects to the back end, answers, and copies
-// both ways until either end closes. Its lock is never taken together with the request handler's.
+// both ways until either end closes. Then the other end is closed too, when it has got what had
+// been sent to it. Its lock is never taken together with the request handler's.
 class TunnelHandlerImpl : public System::LockableObjectImpl {
 public:
    TunnelHandlerImpl(Service::Logger* parent, System::Stream* client, TunnelSpec* spec);
@@ -33,6 +36,12 @@ private:
    void OkResponseSent(System::Stream*, Exception* error);
    void ErrorResponseSent(System::Stream*, Exception* error);
    void ClientReadEnded();
+
+   // With the lock held.
+   void SideEnded(Relay const& source);
+   void LimitTime();
+   void StartTimer();
+   void TimeIsOver();
    void CloseStreams();
 
    Ref<Service::Logger> _logger;
@@ -43,6 +52,9 @@ private:
 
    PendingRead _clientRead;
    Ref<Relay> _fromClient, _fromServer;
+   bool _hasSideEnded = false;
+   int64_t _deadline = 0;  // set when the end has begun
+   Ref<System::ScheduledItem> _timer;
    bool _isClosed = false;
 };
 
