@@ -221,7 +221,17 @@ void ProxyReqHandlerImpl::SetNextForwarder(EndpointSpec* endpoint) {
    if (!_nextForwarder)
       _nextForwarder = _forwarders.emplace_back(MakeRef<Forwarder>(*this, endpoint));
    _requestingState = AWAITING_SERVER_CHANGE;
-   if (!IsResponseOwed()) ActivateNextForwarder();
+   IsResponseOwed() ? CheckServerChange() : ActivateNextForwarder();
+}
+
+// The change would have to wait for ever. What there is of the response has been relayed.
+void ProxyReqHandlerImpl::CheckServerChange() {
+   if (_requestingState != AWAITING_SERVER_CHANGE || !_activeForwarder->HasLostTrack()) return;
+   if (_activeForwarder->GetRespondingState() != RESPONSE_KNOWN_OWED) return;
+   TAVRIK_LOG(_logger, warning,
+              "Closing the client connection due to server change behind a response without a "
+              "recognizable end.");
+   StopAfterAnswer();
 }
 
 void ProxyReqHandlerImpl::ActivateNextForwarder() {
@@ -248,6 +258,8 @@ void ProxyReqHandlerImpl::RespondingStateChanged(Forwarder* forwarder) {
          return QueueFinalErrorResponse(ResponseCode::ServiceUnavailable);
       case NO_RESPONSE_KNOWN_OWED:
          return NothingIsOwed();
+      case RESPONSE_KNOWN_OWED:
+         return CheckServerChange();
       default:
          return;
    }

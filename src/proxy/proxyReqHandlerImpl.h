@@ -77,6 +77,7 @@ private:
 
    Ref<Forwarder> FindForwarder(EndpointSpec* endpoint) const;
    void SetNextForwarder(EndpointSpec* endpoint);
+   void CheckServerChange();
    void ActivateNextForwarder();
    void BeginForwarding();
    void NothingIsOwed();

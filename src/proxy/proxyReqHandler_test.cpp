@@ -318,6 +318,34 @@ TEST(Proxy, OnlyAClientThatWaitsMayChangeTheBackEnd) {
    EXPECT_EQ(proxy.Ask(Get("/0") + Get("/1")), "");
 }
 
+// The next request comes behind the response, or while that is still on its way.
+TEST(Proxy, NoServerChangeWaitsForAResponseWithoutARecognizableEnd) {
+   string const begin = "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n";
+   string const end = "Content-Length: 2\r\n\r\nhi";
+   std::promise<void> asked;
+   ScriptedServer const unclear([&](PeerConnection& peer) {
+      peer.ReadRequest();
+      peer.Send(begin);
+      if (peer.number == 1) asked.get_future().wait();
+      peer.Send(end);
+      peer.ReadToEnd();
+   });
+   ScriptedServer const other(Mirror);
+   TestProxy proxy;
+   proxy.Add("/unclear", unclear.port);
+   proxy.Add("/other", other.port);
+   for (string const& before : {begin + end, begin}) {
+      TestClient client = proxy.Connect();
+      client.Send(Get("/unclear"));
+      EXPECT_EQ(client.ReadBody(before.size()), before);
+      client.Send(Get("/other"));
+      std::this_thread::sleep_for(20ms);
+      if (before == begin) asked.set_value();
+      EXPECT_EQ(before + client.ReadToEnd(), begin + end);
+   }
+   EXPECT_TRUE(Has(proxy.End(), "server change behind a response without a recognizable end."));
+}
+
 TEST(Proxy, ABackEndThatRestsMayCloseButNotSpeak) {
    std::promise<void> left[2];
    ScriptedServer active(Mirror), resting([&](PeerConnection&peer) {
