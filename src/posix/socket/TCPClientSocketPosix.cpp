@@ -11,6 +11,7 @@
 #include <tavrik/system/systemException.h>
 
 #include "posix/pool/threadPool.h"
+#include "posix/socket/asyncResolve.h"
 #include "posix/socket/tcpLog.h"
 #include "system/factoryParts.h"
 
@@ -26,8 +27,8 @@ void TCPClientSocketPosix::CheckConnectStart() const {
 void TCPClientSocketPosix::ConnectStart(Ref<IpAddresses> const& addresses,
                                         ConnectFunctor const& done) {
    int error = 0;
-   while (addrinfo const* const address = addresses->cursor) {
-      addresses->cursor = address->ai_next;
+   while (addrinfo const* const address = _untried) {
+      _untried = address->ai_next;
       Socket attempt(
          socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_TCP));
       if (attempt.fd == -1) {
@@ -84,6 +85,7 @@ void TCPClientSocketPosix::Connect(std::string const& host, int port) {
    Guard guard(*this);
    CheckConnectStart();
    ThreadPoolPosix::GetThreadPoolPosix();  // refuses threads without one
+   _untried = addresses->head;
    ConnectStart(addresses, {});
    _state = STATE_SYNC_CONNECT;
    int error;
@@ -114,20 +116,22 @@ void TCPClientSocketPosix::AsyncConnect(std::string const& host, int port,
    TAVRIK_ASSERT_TEXT(!done.IsNull(), "!fun.IsNull()");
    Guard guard(*this);
    CheckConnectStart();
-   GetThreadPool()->ScheduleWorkItem([self = Ref<TCPClientSocketPosix>(this), host, port, done] {
-      self->ConnectResolve(host, port, done);
-   });
+   AsyncResolveIPAddress(host, port,
+                         [self = Ref<TCPClientSocketPosix>(this), done](
+                            Ref<IpAddresses> const& addresses, Exception* error) {
+                            self->ConnectResolved(addresses, done, error);
+                         });
    _state = STATE_ASYNC_RESOLVE;
 }
 
-void TCPClientSocketPosix::ConnectResolve(std::string const& host, int port,
-                                          ConnectFunctor const& done) {
+void TCPClientSocketPosix::ConnectResolved(Ref<IpAddresses> const& addresses,
+                                           ConnectFunctor const& done, Exception* error) {
    std::unique_ptr<Exception> failure;
    try {
-      Ref<IpAddresses> addresses;
-      ResolveIPAddress(host, port, addresses);
+      if (error) error->Throw();
       Guard guard(*this);
       if (_state == STATE_ASYNC_CANCEL) throw CanceledException();
+      _untried = addresses->head;
       ConnectStart(addresses, done);
       _state = STATE_ASYNC_CONNECT;
       return;

@@ -31,7 +31,8 @@ private:
       STATE_CLOSED
    };
 
-   void ConnectResolve(std::string const& host, int port, ConnectFunctor const& done);
+   void ConnectResolved(Ref<IpAddresses> const& addresses, ConnectFunctor const& done,
+                        Exception* error);
    void ConnectComplete(Ref<IpAddresses> const& addresses, ConnectFunctor const& done,
                         Exception* error);
 
@@ -43,6 +44,7 @@ private:
    void EndConnect(Exception const* error);
 
    State _state = STATE_NEW;
+   addrinfo const* _untried = nullptr;  // the next one of the addresses
    Ref<ScheduledItem> _connectItem;
    std::shared_ptr<Exception> _error;  // what connecting has failed with
 };

@@ -65,8 +65,9 @@ void GenericClientSocketPosix::AsyncConnect(sockaddr_un const& address,
    auto const socket = StartConnect();
    Finally giveUp([this] { EndConnect(false); });
    if (int error = ConnectSocket(*socket, address)) throw SystemException(error);
-   pool->ScheduleWorkItem(
-      [self = Ref<GenericClientSocketPosix>(this), done] { self->ConnectCb(done); });
+   pool->ScheduleIOCompletion(
+      nullptr, 0,
+      [self = Ref<GenericClientSocketPosix>(this), done](auto...) { self->ConnectCb(done); });
    giveUp.Dismiss();
 }
 

@@ -199,7 +199,7 @@ TEST_F(NamedPipe, ClientWaitsForABusyServer) {
 }
 
 TEST_F(NamedPipe, ConnectsAfterAFailureButNotTwice) {
-   ScopedPool pool(Settings{{"TaskMin", "1"}, {"TaskMax", "1"}});
+   ScopedPool pool(Settings{{"IoMin", "1"}, {"IoMax", "1"}});
    Client const client = MakeClient(path);
    EndpointResult refused;
    auto connect = [&] { return Try([&] { client->Connect(); }); };
@@ -212,7 +212,7 @@ TEST_F(NamedPipe, ConnectsAfterAFailureButNotTwice) {
 
    // The functor has still to run when the stream is closed.
    Gate gate;
-   pool->ScheduleWorkItem([&] { gate.Pass(); });
+   pool->ScheduleIOCompletion(nullptr, 0, [&](auto...) { gate.Pass(); });
    EndpointResult closed, connected;
    EXPECT_EQ(asyncConnect(closed), "ok");
    EXPECT_EQ(asyncConnect(refused), "Operation is already in progress");

@@ -99,13 +99,12 @@ Ref<TCPBindingInfo> DescribeEnd(int descriptor, int (*getName)(int, sockaddr*, s
 // The resolver's answer, in its order.
 class IpAddresses : public ObjectImpl {
 public:
-   explicit IpAddresses(addrinfo* list) : head(list), cursor(list) {}
+   explicit IpAddresses(addrinfo* list) : head(list) {}
    ~IpAddresses() override { freeaddrinfo(head); }
    // "{127.0.0.1:80, [::1]:80}"
    std::string ToString() override;
 
    addrinfo* const head;
-   addrinfo const* cursor;  // the next one to try
 };
 
 // Addresses for TCP; a null host and the flag AI_PASSIVE give the wildcard addresses. Returns the

@@ -22,6 +22,7 @@ struct Name {
    Gate* gate = nullptr;
 };
 std::map<std::string, Name> names;
+std::atomic<int> gateVisitors = 0;
 
 }
 
@@ -31,8 +32,12 @@ extern "C" int getaddrinfo(char const* host, char const* service, addrinfo const
    static auto* const real =
       reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
    auto const name = names.find(host ? host : "");
-   if (name == names.end()) return real(host, service, hints, result);
-   if (name->second.gate) name->second.gate->Pass();
+   if (name == names.end() || hints->ai_flags & AI_NUMERICHOST)
+      return real(host, service, hints, result);
+   if (name->second.gate) {
+      gateVisitors++;
+      name->second.gate->Pass();
+   }
    if (name->second.addresses.empty()) return EAI_NONAME;
    for (char const* address : name->second.addresses) {
       if (int error = real(address, service, hints, result)) return error;
@@ -339,21 +344,35 @@ TEST(TCPClientSocket, CloseEndsConnecting) {
    }
 }
 
-// Workers that all connect must not wait for a free worker, nor completions for slow names.
+// Nobody who connects must wait for a free worker, for a name that somebody else asks for, or for
+// work that blocks. And a silent name server must not cost a thread for each client.
 TEST(TCPClientSocket, ConnectingHoldsNobodyUp) {
-   ScopedPool pool(Settings{{"IoMin", "1"}, {"IoMax", "1"}});
+   ScopedPool pool(Settings{{"IoMin", "1"}, {"IoMax", "1"}, {"TaskMin", "1"}, {"TaskMax", "1"}});
    Listener const listener;
-   Gate resolver;
+   Gate resolver, work;
    names["slow"] = {{"127.0.0.1"}, &resolver};
-   EndpointResult slow;
-   MakeClient()->AsyncConnect("slow", listener.GetPort(), slow.Connect<TCPClientSocket>());
+   names["quick"] = {{"127.0.0.1"}};
+   auto connect = [&](std::string const& host, EndpointResult& result) {
+      MakeClient()->AsyncConnect(host, listener.GetPort(), result.Connect<TCPClientSocket>());
+   };
+   gateVisitors = 0;
+   pool->ScheduleWorkItem([&] { work.Pass(); });
+   std::vector<EndpointResult> slow(200);
+   for (EndpointResult& result : slow) connect("slow", result);
+   for (char const* host : {"127.0.0.1", "quick"}) {
+      std::vector<EndpointResult> quick(200);
+      for (EndpointResult& result : quick) connect(host, result);
+      for (EndpointResult& result : quick) EXPECT_EQ(result.Get(), "ok");
+   }
 
    std::promise<std::string> result;
    pool->ScheduleIOCompletion(
       nullptr, 0, [&](auto...) { result.set_value(Connecting(MakeClient(), listener.GetPort())); });
    EXPECT_EQ(result.get_future().get(), "ok");
    resolver.Open();
-   EXPECT_EQ(slow.Get(), "ok");
+   for (EndpointResult& result : slow) EXPECT_EQ(result.Get(), "ok");
+   EXPECT_EQ(gateVisitors, 1);
+   work.Open();
 }
 
 // Texts end up in logs, also when a socket has just gone.
