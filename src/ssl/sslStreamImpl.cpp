@@ -17,11 +17,16 @@ using System::Guard;
 SSLStreamImpl::SSLStreamImpl(Ref<System::Stream> stream, Lib::Owned<SSL> ssl,
                              bool requestClientCert)
    : _stream(std::move(stream)),
-     _base(dynamic_cast<System::StreamBase*>(_stream.Get())),
+     _base(FindBase(_stream.Get())),
      _ssl(std::move(ssl)),
      _requestClientCert(requestClientCert) {
    BIO* const bio = _cipherText.CreateBio();
    __wrap_SSL_set_bio(_ssl.get(), bio, bio);
+}
+
+System::StreamBase* SSLStreamImpl::FindBase(System::Stream* stream) {
+   auto const* const tls = dynamic_cast<SSLStreamImpl*>(stream);
+   return tls && !tls->_base ? nullptr : dynamic_cast<System::StreamBase*>(stream);
 }
 
 std::string SSLStreamImpl::ToString() {

@@ -55,6 +55,7 @@ private:
    class AsyncHandshake;
 
    // The wrapped stream.
+   static System::StreamBase* FindBase(System::Stream* stream);
    template <class Call>
    void CallWrapped(Call const& call);
    void CheckOpen() const;
@@ -101,7 +102,7 @@ private:
    bool VerifiesServer() const;
 
    Ref<System::Stream> _stream;      // null once it is closed
-   System::StreamBase* const _base;  // the same, if it is one
+   System::StreamBase* const _base;  // the same; null above a stream of the host's own kind
    CipherText _cipherText;
    Lib::Owned<SSL> _ssl;  // null once we are closed
    bool _hasFailed = false;

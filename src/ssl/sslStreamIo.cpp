@@ -243,7 +243,7 @@ size_t SSLStreamImpl::WriteSome(Pieces pieces) {
    for (std::string_view piece : pieces) total += piece.size();
    if (total == 0) throw InvalidArgumentException();
    return RunSync(_asyncWrite, [&] {
-      while (PrepareOutput(pieces, total)) {
+      while (_base && PrepareOutput(pieces, total)) {
          SendSome();
          if (_cipherText.IsSending()) break;
       }

@@ -301,6 +301,9 @@ TEST(SslWrapping, TlsRunsOverTlsOverAForeignStream) {
       connecting->DoClientHandshake();
       ASSERT_EQ(accepted.Get(), "ok");
       client = connecting, server = accepting;
+      // It might have to wait, and those who call this must not.
+      std::string_view const piece = "x";
+      EXPECT_EQ(BaseOf(connecting).WriteSome({&piece, 1}), 0u);
    }
    std::string const data = RandomBytes(1 << 20);
    for (auto const& [from, to] : {std::pair(client, server), {server, client}}) {

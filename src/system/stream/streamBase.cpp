@@ -257,13 +257,6 @@ void StreamBase::ExpireIfOverdue(AsyncState& async) {
    Expire(ToString());
 }
 
-size_t StreamBase::WriteSome(std::span<std::string_view const> pieces) {
-   std::string joined;
-   for (std::string_view piece : pieces) joined += piece;
-   Write(joined.data(), int(joined.size()));
-   return joined.size();
-}
-
 void StreamBase::GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
                                 Ref<BindingInfo>& peer) {
    local = type == typeid(Authd::AuthdBindingInfo) ? _authdBindingInfo : nullptr;

@@ -46,11 +46,11 @@ public:
                        Ref<BindingInfo>& peer) override;
 
    // Writes the pieces one behind the other, as far as that goes without waiting, and returns how
-   // many bytes that was. At most kMaxPieces, none of them empty. A stream that can't tell waits
-   // and writes everything. The next write, of any kind, has to go on with the bytes that weren't
-   // counted: a stream may have begun with them.
+   // many bytes that was. At most kMaxPieces, none of them empty. Over a stream of the host's own
+   // kind it is nothing, always: go on with AsyncWrite. The next write, of any kind, has to go on
+   // with the bytes that weren't counted: a stream may have begun with them.
    static constexpr size_t kMaxPieces = 16;
-   virtual size_t WriteSome(std::span<std::string_view const> pieces);
+   virtual size_t WriteSome(std::span<std::string_view const> pieces) = 0;
 
    // Waits in the caller's thread until a Read would not have to: for a byte, the end or a failure.
    // False when the time has run out, which leaves the stream as it was; a negative time means no

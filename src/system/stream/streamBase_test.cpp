@@ -44,6 +44,7 @@ public:
    void Close() override {}
    int Read(char*, int) override { return 0; }
    void Write(char const*, int) override {}
+   size_t WriteSome(std::span<std::string_view const>) override { return 0; }
 
    std::atomic<bool> closed = false;
 };
