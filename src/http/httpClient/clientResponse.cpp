@@ -9,6 +9,7 @@
 #include "http/http/headText.h"
 #include "main/logger/defaultLogger.h"
 #include "main/logger/loggedText.h"
+#include "posix/pool/shutdownPatience.h"
 
 namespace Tavrik::Http {
 
@@ -158,6 +159,7 @@ private:
    void Refill() { _ahead = {_buffer, size_t(Receive(_buffer, kBufferSize))}; }
 
    int Receive(char* buffer, int length) {
+      System::ShutdownPatience const patience(kShutdownPatience);
       int const count = _stream->Read(buffer, length);
       if (count == 0 && !_body.RunsUntilClose())
          throw TruncatedResponseException(DescribeTruncation(_body));

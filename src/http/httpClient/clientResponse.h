@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string_view>
 
 #include <tavrik/http/clientResponse.h>
@@ -13,6 +14,9 @@ namespace Tavrik::Http {
 
 // Of a head with its empty line, and so of what can arrive together with it.
 constexpr int kMaxResponseHead = 16384;
+// For a server that is opening a connection or sending a body, in microseconds: a healthy one still
+// gets to the end of it when the thread pool shuts down.
+constexpr int64_t kShutdownPatience = 1'000'000;
 
 // Finds the end of a response's head while it arrives: the first line, after some text, that has
 // nothing but blanks.

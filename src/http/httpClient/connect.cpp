@@ -12,6 +12,7 @@
 
 #include "http/http/httpHeaderConstants.h"
 #include "http/httpClient/clientResponse.h"
+#include "posix/pool/shutdownPatience.h"
 #include "ssl/handshakes.h"
 #include "system/stream/streamBase.h"
 
@@ -98,6 +99,7 @@ Ref<System::Stream> LayeredConnect(LayeredConnectionSpec& spec) {
 }
 
 Ref<System::Stream> Connect(ConnectionSpec* spec) {
+   System::ShutdownPatience const patience(kShutdownPatience);
    auto* const layered = dynamic_cast<LayeredConnectionSpec*>(spec);
    return layered ? LayeredConnect(*layered) : SimpleConnect(spec);
 }

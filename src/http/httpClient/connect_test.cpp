@@ -80,6 +80,17 @@ TEST_F(HttpsClient, VerifiesTheServer) {
    }
 }
 
+TEST_F(HttpsClient, TheEndOfTheThreadPoolEndsAHandshake) {
+   ScriptedServer silent([&](PeerConnection& peer) {
+      peer.Peek();
+      _host.pool->RequestShutdown();
+      peer.ReadToEnd();
+   });
+   Ref<ConnectionSpec> spec;
+   CreateSSLConnectionSpec(LocalSpec(silent.port).Get(), ClientContext(true).Get(), true, "", spec);
+   EXPECT_EQ(TestAgent(spec).Ask(), "!Operation was canceled");
+}
+
 TEST_F(HttpsClient, GoesThroughATunnel) {
    ScriptedServer proxy([this](PeerConnection& peer) {
       _requests.Add(peer.ReadHead());

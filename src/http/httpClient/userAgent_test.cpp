@@ -285,13 +285,33 @@ TEST(HttpClient, ThreadsShareAnAgentThatIsBeingClosed) {
 
 // Else the waiting thread would hold up the application's end.
 TEST(HttpClient, TheEndOfTheThreadPoolEndsAWait) {
+   char const canceled[] = "!Operation was canceled";
+   for (std::string const path : {"/", "/body"}) {
+      ScopedPool threads;
+      ScriptedServer server([&](PeerConnection& peer) {
+         if (peer.ReadHead().starts_with("GET /body"))
+            peer.Send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\no");
+         else
+            threads->RequestShutdown();
+         peer.ReadToEnd();
+      });
+      EXPECT_EQ(Outcome([&] {
+                   Ref<ClientResponse> response;
+                   TestAgent(server.port)->SendRequest(NewRequest(path).Get(), response);
+                   threads->RequestShutdown();
+                   return ReadAll(*response);
+                }),
+                canceled);
+   }
    ScopedPool threads;
-   ScriptedServer server([&](PeerConnection& peer) {
-      peer.ReadRequest();
+   System::Gate over;
+   ScriptedServer deaf([&](PeerConnection& peer) {
+      peer.ReadHead();
       threads->RequestShutdown();
-      peer.ReadToEnd();
+      over.Pass();
    });
-   EXPECT_EQ(TestAgent(server.port).Ask(), "!Operation was canceled");
+   EXPECT_EQ(TestAgent(deaf.port).Ask(NewRequest("/", std::string(32 << 20, 'x'))), canceled);
+   over.Open();
 }
 
 namespace {

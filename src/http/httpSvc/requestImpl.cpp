@@ -14,6 +14,7 @@
 
 #include "http/http/headText.h"
 #include "http/httpSvc/arrivedBody.h"
+#include "posix/pool/shutdownPatience.h"
 
 namespace Tavrik::Http {
 
@@ -145,6 +146,7 @@ int RequestImpl::TakeAhead(char* buffer, int length) {
 }
 
 int RequestImpl::Read(char* buffer, int length) {
+   System::ShutdownPatience const none(0);
    TAVRIK_ASSERT_TEXT(_asyncState == AsyncState::None, "_asyncReadFunctor.IsNull()");
    while (!ReachData()) {
       LimitWait();

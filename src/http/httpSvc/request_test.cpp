@@ -188,6 +188,28 @@ TEST(HttpRequest, ReportsATruncatedBody) {
    }
 }
 
+// Else the handler would hold up the application's end, with the thread in Run at worst.
+TEST(HttpRequest, TheEndOfTheThreadPoolEndsARead) {
+   TestServer server;
+   System::Gate reading;
+   std::string outcome;
+   server.Start([&](Request* request, Response*) {
+      char byte;
+      request->Read(&byte, 1);
+      reading.Open();
+      try {
+         request->Read(&byte, 1);
+      } catch (Exception const& error) {
+         outcome = error.what();
+      }
+   });
+   TestClient client = server.Connect();
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 2\r\n\r\nx");
+   reading.Pass();
+   server.End();
+   EXPECT_EQ(outcome, "Operation was canceled");
+}
+
 // The body's author must not choose the next request on a connection that others share.
 TEST(HttpRequest, AnUnreadBodyIsNotTheNextRequest) {
    TestServer server;

@@ -90,10 +90,11 @@ void TCPClientSocketPosix::Connect(std::string const& host, int port) {
    _state = STATE_SYNC_CONNECT;
    int error;
    do error = WaitForAttempt();
-   while (error && _state == STATE_SYNC_CONNECT && ConnectNext(addresses, {}));
+   while (error && error != ECANCELED && _state == STATE_SYNC_CONNECT &&
+          ConnectNext(addresses, {}));
 
    std::unique_ptr<Exception> failure;
-   if (_state == STATE_SYNC_CANCEL)
+   if (_state == STATE_SYNC_CANCEL || error == ECANCELED)
       failure = std::make_unique<CanceledException>();
    else if (error)
       failure = std::make_unique<SystemException>(error);

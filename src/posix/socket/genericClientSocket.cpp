@@ -6,9 +6,12 @@
 #include <cerrno>
 
 #include <tavrik/finally.h>
+#include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/systemException.h>
 #include <tavrik/system/threadPool.h>
+
+#include "posix/pool/shutdownPatience.h"
 
 namespace Tavrik::System {
 
@@ -44,17 +47,18 @@ static int ConnectPatiently(SharedDescriptor const& socket, sockaddr_un const& a
    setsockopt(socket.Get(), SOL_SOCKET, SO_SNDTIMEO, &moment, sizeof(moment));
    SetBlocking(socket.Get());
    Finally restore([&] { SetNonBlocking(socket.Get()); });
+   int64_t const start = GetMonotonicTime();
    for (;;) {
       int const error = ConnectSocket(socket, address);
       if (error != EAGAIN && error != EINTR) return error;
-      if (socket.IsClosed()) return ECANCELED;
+      if (socket.IsClosed() || ShutdownPatience::GetLeft(start) == 0) return ECANCELED;
    }
 }
 
 void GenericClientSocketPosix::Connect(sockaddr_un const& address) {
    auto const socket = StartConnect();
    int const error = ConnectPatiently(*socket, address);
-   if (!EndConnect(!error)) throw CanceledException();
+   if (!EndConnect(!error) || error == ECANCELED) throw CanceledException();
    if (error) throw SystemException(error);
 }
 

@@ -6,6 +6,7 @@
 #include <latch>
 #include <thread>
 
+#include "posix/pool/shutdownPatience.h"
 #include "posix/pool/testPool.h"
 #include "posix/socket/tcpStreamPosix.h"
 #include "posix/socket/testLoopback.h"
@@ -280,6 +281,26 @@ TEST(GenericStream, APoolThatEndsWaitsForNobodysResult) {
    waiting.get_future().wait();
    pool.End();
    EXPECT_EQ(result.get_future().get(), "Operation was canceled");
+}
+
+// What others wait for, the application may want to finish before it ends.
+TEST(GenericStream, OnlyAWaitWithAPatienceEndsWithThePool) {
+   ScopedPool pool;
+   Conversation talk;
+   pool->RequestShutdown();
+   std::jthread const slow([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(400));
+      EXPECT_EQ(write(talk.peer.Get(), "x", 1), 1);
+   });
+   char byte;
+   auto const read = [&] { return Try([&] { talk.stream->Read(&byte, 1); }); };
+   {
+      ShutdownPatience const patience(100000);
+      EXPECT_EQ(read(), "Operation was canceled");
+      ShutdownPatience const more(kHour);
+      EXPECT_FALSE(talk.stream->WaitReadable(1000));
+   }
+   EXPECT_EQ(read(), "ok");
 }
 
 TEST(GenericStream, TellsItsEndpoints) {

@@ -9,6 +9,7 @@
 #include <tavrik/system/authToken.h>
 #include <tavrik/system/systemFactory.h>
 
+#include "posix/pool/shutdownPatience.h"
 #include "posix/pool/testPool.h"
 #include "posix/socket/namedPipeStreamPosix.h"
 #include "posix/socket/testStream.h"
@@ -196,6 +197,11 @@ TEST_F(NamedPipe, ClientWaitsForABusyServer) {
    Descriptor const second(accept(listener.Get(), nullptr, nullptr));
    EXPECT_EQ(write(second.Get(), "hello", 5), 5);
    EXPECT_EQ(Read(client), "hello");
+
+   MakeClient(path)->Connect();
+   pool->RequestShutdown();
+   ShutdownPatience const none(0);
+   EXPECT_EQ(Try([&] { MakeClient(path)->Connect(); }), "Operation was canceled");
 }
 
 TEST_F(NamedPipe, ConnectsAfterAFailureButNotTwice) {

@@ -10,6 +10,7 @@
 #include <tavrik/system/guard.h>
 #include <tavrik/system/systemException.h>
 
+#include "posix/pool/shutdownPatience.h"
 #include "posix/socket/socketUtil.h"
 #include "system/perThread.h"
 
@@ -58,10 +59,16 @@ int SharedDescriptor::Wait(int events, int64_t deadline) {
       _waiting.push_back(wakeup);
    }
    pollfd entries[] = {{Get(), short(events), 0}, {wakeup ? wakeup->Get() : -1, POLLIN, 0}};
+   int64_t const start = GetMonotonicTime();
    int error = 0;
    while (!_closed && !error) {
-      int64_t const left =
-         std::clamp<int64_t>(deadline - GetMonotonicTime(), 0, wakeup ? kLongestPoll : kLookAfter);
+      int64_t const patience = ShutdownPatience::GetLeft(start);
+      if (patience == 0) {
+         error = ECANCELED;
+         break;
+      }
+      int64_t const longest = std::min(patience, wakeup ? kLongestPoll : kLookAfter);
+      int64_t const left = std::clamp<int64_t>(deadline - GetMonotonicTime(), 0, longest);
       int const ready = poll(entries, wakeup ? 2 : 1, int((left + 999) / 1000));
       if (ready > 0) break;
       if (ready < 0 && errno != EINTR) error = errno;

@@ -30,7 +30,8 @@ public:
    bool IsClosed() const { return _closed; }
 
    // Waits for POLLIN or POLLOUT, or what poll() reports unasked. Returns 0 or the error number:
-   // ECANCELED after Close, ETIMEDOUT when the monotonic clock has reached the deadline.
+   // ECANCELED after Close or when the thread's ShutdownPatience is over, ETIMEDOUT when the
+   // monotonic clock has reached the deadline.
    int Wait(int events, int64_t deadline = kNoDeadline);
 
    // One read() of what there is, without waiting. Returns 0 or the error number: EAGAIN when there

@@ -25,7 +25,8 @@ public:
    using ReadFunctor = Functor<void, Request*, Exception*, unsigned int>;
 
    // Waits for the next bytes of the body; -1 at its end. Throws when the client closes the
-   // connection before that, and a MalformedHeaderException when the body's chunks make no sense.
+   // connection before that, a CanceledException when the thread pool shuts down meanwhile, and a
+   // MalformedHeaderException when the body's chunks make no sense.
    int Read(char* buffer, int length) override = 0;
    // Does nothing.
    void Close() override = 0;

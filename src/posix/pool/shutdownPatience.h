@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Tavrik::System {
+
+// While it lives, no peer can keep the calling thread waiting when its pool shuts down: a wait on a
+// stream that has lasted for the patience then ends with "Operation was canceled". The latest one
+// counts.
+//
+// Other threads wait on: for what the application may want to finish before it ends.
+class ShutdownPatience {
+public:
+   explicit ShutdownPatience(int64_t microseconds);
+   ShutdownPatience(ShutdownPatience const&) = delete;
+   ShutdownPatience& operator=(ShutdownPatience const&) = delete;
+   ~ShutdownPatience();
+
+   // For those who wait, and have done so since `start`: how long they may go on before they ask
+   // again, or 0 when the patience is over.
+   static int64_t GetLeft(int64_t start);
+
+private:
+   int64_t const _outer;
+};
+
+}
