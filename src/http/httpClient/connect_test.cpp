@@ -80,6 +80,33 @@ TEST_F(HttpsClient, VerifiesTheServer) {
    }
 }
 
+// Unlike bytes of HTTP, records that only concern TLS are no reason to end an idle connection.
+TEST_F(HttpsClient, KeepsAnIdleConnectionThatChangesItsKeys) {
+   System::Gate idle[2];
+   ScriptedServer server([&](PeerConnection& peer) {
+      Ssl::BarePeer tls(peer.GetSocket(), _serverContext.get());
+      if (!tls.Accept()) return;
+      for (System::Gate& gate : idle) {
+         tls.Read();
+         tls.Write(kOkAnswer);
+         gate.Pass();
+         TEST_OPENSSL(SSL_key_update)(tls.Get(), SSL_KEY_UPDATE_NOT_REQUESTED);
+         TEST_OPENSSL(SSL_do_handshake)(tls.Get());
+      }
+      shutdown(peer.GetSocket(), SHUT_WR);
+      peer.ReadToEnd();
+   });
+   Ref<ConnectionSpec> spec;
+   CreateSSLConnectionSpec(LocalSpec(server.port).Get(), ClientContext(true).Get(), true, "", spec);
+   TestAgent const agent(spec);
+   for (System::Gate& gate : idle) {
+      EXPECT_EQ(agent.Ask(), "ok");
+      gate.Open();
+   }
+   EXPECT_TRUE(server.AwaitEnded(1)) << "it is still watched";
+   EXPECT_EQ(server.CountAccepted(), 1);
+}
+
 TEST_F(HttpsClient, TheEndOfTheThreadPoolEndsAHandshake) {
    ScriptedServer silent([&](PeerConnection& peer) {
       peer.Peek();

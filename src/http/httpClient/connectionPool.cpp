@@ -15,23 +15,25 @@ static constexpr std::type_info const* kBindingTypes[] = {&typeid(System::TCPBin
                                                           &typeid(System::SSLBindingInfo)};
 
 void HttpConnectionPoolImpl::GetConnection(ConnectionSpec* spec, Ref<System::Stream>& out) {
-   Ref<Cnx> connection = TakeIdle(spec);
-   if (!connection) {
-      connection = MakeRef<Cnx>(spec, Connect(spec).Get());
-      UpdateBindingInfo(spec, *connection);
+   while (Ref<Cnx> const idle = TakeIdle(spec)) {
+      if (idle->UnsetPool()) {
+         out = idle;
+         return;
+      }
+      idle->Close();
    }
-   out = connection;
+   auto const opened = MakeRef<Cnx>(spec, Connect(spec).Get());
+   UpdateBindingInfo(spec, *opened);
+   out = opened;
 }
 
 Ref<Cnx> HttpConnectionPoolImpl::TakeIdle(ConnectionSpec* spec) {
    Guard guard(*this);
-   for (auto idle = _idle.begin(); idle != _idle.end(); ++idle) {
-      if ((*idle)->GetSpec() != spec || !(*idle)->UnsetPool()) continue;
-      Ref<Cnx> taken = std::move(*idle);
-      _idle.erase(idle);
-      return taken;
-   }
-   return nullptr;
+   auto const idle = std::ranges::find(_idle, spec, [](auto& each) { return each->GetSpec(); });
+   if (idle == _idle.end()) return nullptr;
+   Ref<Cnx> taken = std::move(*idle);
+   _idle.erase(idle);
+   return taken;
 }
 
 void HttpConnectionPoolImpl::ReturnConnection(System::Stream* stream) {
@@ -46,7 +48,6 @@ void HttpConnectionPoolImpl::ReturnConnection(System::Stream* stream) {
       if (_idle.size() <= _capacity) return;
       evicted = std::move(_idle.back());
       _idle.pop_back();
-      evicted->UnsetPool();
       forgotten = _bindings.extract(evicted->GetSpec());
    }
    evicted->Close();
@@ -59,7 +60,6 @@ void HttpConnectionPoolImpl::PurgeConnections(ConnectionSpec* spec) {
       Guard guard(*this);
       for (Ref<Cnx>& idle : _idle) {
          if (spec && idle->GetSpec() != spec) continue;
-         idle->UnsetPool();
          purged.push_back(std::move(idle));
       }
       std::erase(_idle, nullptr);

@@ -81,31 +81,27 @@ TEST(HttpConnectionPool, DropsWhatSpeaksUnaskedOrOutlivesItsThreadPool) {
    EXPECT_NE(pool.Take(spec), stream);
 }
 
-// The read that waits for the probe is a read like any other.
-TEST(HttpConnectionPool, AHeldBackReadKeepsTheStreamsPromises) {
-   char buffer[4] = {};
-   std::promise<std::string> result;
+// The next request is often faster than the workers that watch idle connections.
+TEST(HttpConnectionPool, HandsOutNoConnectionThatTheServerHasUsed) {
    ScopedPool threads;
-   ScriptedServer server(Echo);
    TestPool pool(1);
-   Ref<ConnectionSpec> const spec = LocalSpec(server.port);
-   Ref<Stream> const stream = pool.Return(pool.Take(spec));
-   ASSERT_EQ(pool.Take(spec), stream);
-   stream->AsyncRead(buffer, 3, {});
-   EXPECT_THROW(stream->AsyncRead(buffer, 1, {}), InProgressException);
-   stream->AsyncWrite("abc", 3, {});
-   stream->WaitWrite();
-   EXPECT_EQ(stream->WaitRead(), 3);
-   EXPECT_STREQ(buffer, "abc");
-
-   pool.Return(stream);
-   ASSERT_EQ(pool.Take(spec), stream);
-   stream->AsyncRead(buffer, 3, [&](Stream* from, Exception* error, int) {
-      EXPECT_EQ(stream, from);
-      result.set_value(error ? error->what() : "read");
-   });
-   stream->Close();
-   EXPECT_EQ(result.get_future().get(), "Operation was canceled");
+   for (bool const closes : {false, true}) {
+      ScriptedServer server([closes](PeerConnection& peer) { closes ? void() : Echo(peer); });
+      Ref<ConnectionSpec> const spec = LocalSpec(server.port);
+      for (int i = 1; i <= 20; i++) {
+         Ref<Stream> const stream = pool.Take(spec);
+         char byte;
+         if (closes) {
+            EXPECT_EQ(stream->Read(&byte, 1), 0);
+         } else {
+            stream->Write("ab", 2);
+            EXPECT_EQ(stream->Read(&byte, 1), 1);
+         }
+         pool.Return(stream);
+         EXPECT_NE(pool.Take(spec), stream);
+         EXPECT_TRUE(server.AwaitEnded(i));
+      }
+   }
 }
 
 // A new specification may get the address of one that has gone.

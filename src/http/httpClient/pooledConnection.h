@@ -1,71 +1,70 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
 #include <string_view>
 
 #include <tavrik/http/connectionSpec.h>
 #include <tavrik/system/mutex.h>
-#include <tavrik/system/stream.h>
+#include <tavrik/system/scheduledItem.h>
 #include <tavrik/weakLink.h>
+
+#include "system/stream/streamBase.h"
 
 namespace Tavrik::Http {
 
 class HttpConnectionPoolImpl;
 
-// The stream that a pool hands out in place of the real one. While it is idle, a read of length 0,
-// the probe, is outstanding: when that ends, the server has closed or said something unasked, and
-// the connection leaves the pool. A read can't be withdrawn, so the probe stays when the connection
-// is taken, and the user's first read is held back until the probe has ended.
+// The stream that a pool hands out in place of the real one. While it is idle, the thread pool
+// watches its descriptor: a connection that the server closes, or on which it says something
+// unasked, is closed and leaves the pool.
 //
-// The pool's lock may be held while this one is taken, never the other way round.
-class Cnx : public WeakLinkableImpl<System::WaitableObjectImpl>, public virtual System::Stream {
+// The lock is held while the real stream is asked, so nobody takes it under the pool's lock.
+class Cnx : public WeakLinkableImpl<System::LockableObjectImpl>, public virtual System::Stream {
 public:
-   Cnx(ConnectionSpec* spec, System::Stream* stream) : _spec(spec), _stream(stream) {}
-   ~Cnx() override;
+   Cnx(ConnectionSpec* spec, System::Stream* stream)
+      : _spec(spec), _stream(NarrowToType<System::StreamBase>(stream)) {}
 
    ConnectionSpec* GetSpec() const { return _spec.Get(); }
 
-   // Makes it idle. False when it is so already, or the probe can't be started.
+   // Makes it idle. False when it is so already, or can't be watched.
    bool SetPool(HttpConnectionPoolImpl* pool);
-   // False when it was not idle: it has died, and is about to leave the pool.
+   // Ends that. False when the server has closed it or said something, which may be news to the
+   // watch too: the connection is of no use any more.
    bool UnsetPool();
-   bool IsIdle();
+   bool IsIdle() const { return _watch; }
 
    // Writes as much as needs no waiting, and returns how much that was.
-   size_t WriteSome(std::string_view bytes);
+   size_t WriteSome(std::string_view bytes) { return _stream->WriteSome({&bytes, 1}); }
 
    void Write(char const* buffer, int length) override { _stream->Write(buffer, length); }
    void AsyncWrite(char const* buffer, int length, WriteFunctor const& done) override;
    void WaitWrite() override { _stream->WaitWrite(); }
    void TimedWaitWrite(int64_t microseconds) override { _stream->TimedWaitWrite(microseconds); }
-   int Read(char* buffer, int length) override;
+   int Read(char* buffer, int length) override { return _stream->Read(buffer, length); }
    void AsyncRead(char* buffer, int length, ReadFunctor const& done) override;
-   int WaitRead() override;
-   int TimedWaitRead(int64_t microseconds) override;
+   int WaitRead() override { return _stream->WaitRead(); }
+   int TimedWaitRead(int64_t microseconds) override { return _stream->TimedWaitRead(microseconds); }
    bool HasWriteCompleted() override { return _stream->HasWriteCompleted(); }
-   bool HasReadCompleted() override;
+   bool HasReadCompleted() override { return _stream->HasReadCompleted(); }
    void SetWriteTimeout(int64_t microseconds) override { _stream->SetWriteTimeout(microseconds); }
    void SetReadTimeout(int64_t microseconds) override { _stream->SetReadTimeout(microseconds); }
-   void Close() override { _stream->Close(); }
+   void Close() override;
    void GetBindingInfo(std::type_info const& type, Ref<System::BindingInfo>& local,
                        Ref<System::BindingInfo>& peer) override {
       _stream->GetBindingInfo(type, local, peer);
    }
 
 private:
-   class Probe;
+   class Watch;
 
-   void StartRead(char* buffer, int length, ReadFunctor const& done);
-   void ProbeEnded(Probe& probe, Exception* error);
-   void ProbeLost(Probe& probe);
-   void AwaitHeldRead(int64_t microseconds);
+   void Register(Ref<Watch> const& watch);
+   void Look(Watch& watch);
+   void CancelRegistration();
 
    Ref<ConnectionSpec> const _spec;
-   Ref<System::Stream> const _stream;
-   std::atomic<Probe*> _probeRead = nullptr;  // changes under the lock
-   // Of a held-back read without functor, until a wait collects it.
-   std::unique_ptr<Exception> _heldFailure;
+   Ref<System::StreamBase> const _stream;
+   std::atomic<Watch*> _watch = nullptr;      // while it is idle
+   Ref<System::ScheduledItem> _registration;  // the latest
    std::atomic<int> _functorsOwed = 0;
 };
 

@@ -14,7 +14,7 @@ class TAVRIK_API HttpConnectionPool : public virtual Object {
 public:
    // The one that was handed back last for this very specification, or else a new one. Resolving,
    // connecting, tunnel and handshake run in the caller's thread, which has to be enlisted in a
-   // thread pool. The stream has no timeouts. Its first read has to be an AsyncRead.
+   // thread pool. The stream has no timeouts.
    virtual void GetConnection(ConnectionSpec* spec, Ref<System::Stream>& out) = 0;
    // No read or write may be outstanding. Beyond the capacity, the connection that has waited
    // longest is closed, and its specification's binding information is forgotten. A stream that no
