@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <latch>
+
 #include "http/httpClient/testAgent.h"
+#include "http/httpSvc/testServer.h"
 #include "ssl/testTlsHost.h"
 
 namespace Tavrik::Http {
@@ -77,6 +80,58 @@ TEST_F(HttpsClient, VerifiesTheServer) {
       ASSERT_TRUE(peer);
       EXPECT_EQ(NarrowToType<System::SSLBindingInfo>(peer.Get())->GetSSLThumbprint(),
                 _server.Thumbprint());
+   }
+}
+
+// Peers decide how many handlers ask another server at once. Its answers must not need a worker.
+TEST_F(HttpsClient, IsAnsweredWhileAllWorkersAsk) {
+   constexpr int kClients = 64, kItems = 300;
+   auto const answer = [](std::string const& request) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      return "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\n" + request.substr(5, 4);
+   };
+   ScriptedServer plain([&](PeerConnection& peer) {
+      for (std::string request; !(request = peer.ReadRequest()).empty();)
+         peer.Send(answer(request));
+   });
+   ScriptedServer secure([&](PeerConnection& peer) {
+      Ssl::BarePeer tls(peer.GetSocket(), _serverContext.get());
+      if (!tls.Accept()) return;
+      for (std::string request; !(request = tls.Read()).empty();) tls.Write(answer(request));
+   });
+   for (bool const usesTls : {false, true}) {
+      SCOPED_TRACE(usesTls ? "TLS" : "TCP");
+      ScriptedServer& server = usesTls ? secure : plain;
+      Ref<ConnectionSpec> spec = LocalSpec(server.port);
+      if (usesTls)
+         CreateSSLConnectionSpec(Ref(spec).Get(), ClientContext(true).Get(), true, "", spec);
+      TestAgent const agent(spec);
+      TestService service;
+      service.Start([&](Request* request, Response* response) {
+         std::string const text = agent.Ask(NewRequest(request->GetPath()));
+         response->Write(text.data(), int(text.size()));
+         response->Complete();
+      });
+      std::latch done(kItems);
+      for (int i = 0; i < kItems; i++) {
+         _host.pool->ScheduleWorkItem([&, name = std::to_string(2000 + i)] {
+            EXPECT_EQ(agent.Ask(NewRequest('/' + name)), name);
+            done.count_down();
+         });
+      }
+      std::vector<TestClient> clients(kClients);
+      auto const nameOf = [&](TestClient& client) {
+         return std::to_string(1000 + (&client - clients.data()));
+      };
+      for (TestClient& client : clients) {
+         client.Connect(service.port);
+         client.Send("GET /" + nameOf(client) + " HTTP/1.1\r\n\r\n");
+      }
+      for (TestClient& client : clients)
+         EXPECT_TRUE(client.ReadResponse().ends_with("\r\n\r\n" + nameOf(client)));
+      done.wait();
+      agent->Close();
+      EXPECT_TRUE(server.AwaitEnded(server.CountAccepted()));
    }
 }
 

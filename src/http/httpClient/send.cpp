@@ -1,13 +1,16 @@
 #include "http/httpClient/send.h"
 
+#include <algorithm>
 #include <thread>
 
+#include <tavrik/finally.h>
 #include <tavrik/formatter.h>
+#include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 
-#include "http/httpClient/awaitWorkers.h"
 #include "http/httpClient/pooledConnection.h"
 #include "main/logger/defaultLogger.h"
+#include "posix/pool/shutdownPatience.h"
 
 namespace Tavrik::Http {
 
@@ -15,10 +18,99 @@ using Service::HoldDefaultLogger;
 using System::Guard;
 using Send = AsyncSendRequestHelper;
 
-Send::AsyncSendRequestHelper(HttpConnectionPool* pool, ConnectionSpec* spec,
-                             CookieStore* cookieStore, ClientRequest* request,
-                             UserAgent::SendFunctor const& done)
-   : _pool(pool), _spec(spec), _cookieStore(cookieStore), _request(request), _done(done) {}
+SendSteps::SendSteps(HttpConnectionPool* pool, ConnectionSpec* spec, CookieStore* cookieStore,
+                     ClientRequest* request)
+   : _pool(pool), _spec(spec), _cookieStore(cookieStore), _request(request) {}
+
+int SendSteps::BeginRequest() {
+   int const length = BufferRequest();
+   if (length == 0) throw InvalidArgumentException();
+   return length;
+}
+
+int SendSteps::BufferRequest() {
+   int length = 0;
+   while (length < kMaxResponseHead) {
+      int const count = _request->Read(_buffer + length, kMaxResponseHead - length);
+      if (count < 0) break;
+      length += count;
+   }
+   return length;
+}
+
+Ref<System::Stream> SendSteps::GetConnection(bool isRetry) {
+   if (isRetry) _pool->PurgeConnections(_spec.Get());  // the others may be as stale
+   Ref<System::Stream> stream;
+   _pool->GetConnection(_spec.Get(), stream);
+   return stream;
+}
+
+void SendSteps::Rewind(Exception const& error) {
+   TAVRIK_LOG(HoldDefaultLogger(), info, "Failed to send request. Retrying. Error: %1",
+              error.what());
+   _request->Rewind();
+}
+
+Ref<ClientResponse> SendSteps::TakeAnswer(System::Stream* stream, int count) {
+   if (count == 0)
+      throw MalformedHeaderException(MessageFormatter::ASPrint(
+         "Remote server closed connection after %1 response bytes read", _received));
+   _received += count;
+   std::string_view const received(_buffer, _received);
+   Ref<ClientResponseHeader> const header = _scanner.Scan(received);
+   if (header)
+      return MakeClientResponse(stream, _pool.Get(), _cookieStore.Get(), header.Get(),
+                                received.substr(_scanner.GetSize()));
+   if (_received == kMaxResponseHead) throw MalformedHeaderException("Header was too big");
+   return nullptr;
+}
+
+std::unique_ptr<Exception> SendSteps::Explain(Exception const& error) const {
+   TAVRIK_LOG(HoldDefaultLogger(), trivia, "Setting error: %1", error.what());
+   // The same outcome, whether the pool's end meets a wait or refuses the next step.
+   return std::unique_ptr<Exception>(_threadPool->IsShuttingDown() ? new CanceledException
+                                                                   : error.Clone());
+}
+
+void SyncSend::Run(Ref<ClientResponse>& out) {
+   int length = BeginRequest();
+   try {
+      Ref<System::Stream> const stream = SendFirst(length);
+      Finally close([&] { stream->Close(); });
+      while ((length = BufferRequest())) Write(*stream, length);
+      Ref<ClientResponse> response;
+      while (!response) response = TakeAnswer(stream.Get(), Read(*stream));
+      close.Dismiss();
+      out = response;
+   } catch (Exception const& error) {
+      Explain(error)->Throw();
+   }
+}
+
+Ref<System::Stream> SyncSend::SendFirst(int length) {
+   for (bool isRetry = false;; isRetry = true) {
+      Ref<System::Stream> const stream = GetConnection(isRetry);
+      try {
+         Write(*stream, length);
+         return stream;
+      } catch (Exception const& error) {
+         stream->Close();
+         if (isRetry || _threadPool->IsShuttingDown()) throw;
+         Rewind(error);
+      }
+      length = BeginRequest();
+   }
+}
+
+void SyncSend::Write(System::Stream& stream, int length) {
+   System::ShutdownPatience const none(0);
+   stream.Write(_buffer, length);
+}
+
+int SyncSend::Read(System::Stream& stream) {
+   System::ShutdownPatience const none(0);
+   return stream.Read(_buffer + _received, kMaxResponseHead - _received);
+}
 
 void Send::Start() {
    {
@@ -30,14 +122,12 @@ void Send::Start() {
 }
 
 void Send::Try() {
-   int const length = BufferRequest();
-   if (length == 0) throw InvalidArgumentException();
+   int const length = BeginRequest();
    bool const isRetry = _state == STATE_RETRYING;
    Ref<System::Stream> stream;
    try {
       System::Unguard unguard(*this);
-      if (isRetry) _pool->PurgeConnections(_spec.Get());  // the others may be as stale
-      _pool->GetConnection(_spec.Get(), stream);
+      stream = GetConnection(isRetry);
    } catch (Exception const& error) {
       SetError(error);
       return;
@@ -63,17 +153,6 @@ void Send::WriteWhole(Cnx& connection, int length) {
             self->WriteCb(stream.Get(), failure);
          });
    }
-}
-
-// As much as fits, so that a head and a small body make one write. 0 at the end.
-int Send::BufferRequest() {
-   int length = 0;
-   while (length < kMaxResponseHead) {
-      int const count = _request->Read(_buffer + length, kMaxResponseHead - length);
-      if (count < 0) break;
-      length += count;
-   }
-   return length;
 }
 
 void Send::StartWrite(int begin, int end) {
@@ -122,18 +201,8 @@ void Send::Written() {
 }
 
 void Send::ReadHeaderImpl(int count) {
-   if (count == 0)
-      throw MalformedHeaderException(MessageFormatter::ASPrint(
-         "Remote server closed connection after %1 response bytes read", _received));
-   _received += count;
-   std::string_view const received(_buffer, _received);
-   Ref<ClientResponseHeader> const header = _scanner.Scan(received);
-   if (!header) {
-      if (_received == kMaxResponseHead) throw MalformedHeaderException("Header was too big");
-      return StartRead();
-   }
-   _response = MakeClientResponse(_stream.Get(), _pool.Get(), _cookieStore.Get(), header.Get(),
-                                  received.substr(_scanner.GetSize()));
+   _response = TakeAnswer(_stream.Get(), count);
+   if (!_response) return StartRead();
    _stream.Reset();
    _state = STATE_DONE;
    Broadcast();
@@ -146,10 +215,8 @@ void Send::RetryOrSetError(Exception const& error) {
       return;
    }
    _state = STATE_RETRYING;
-   TAVRIK_LOG(HoldDefaultLogger(), info, "Failed to send request. Retrying. Error: %1",
-              error.what());
    DropStream();
-   _request->Rewind();
+   Rewind(error);
    Try();
 }
 
@@ -159,9 +226,7 @@ bool Send::SetError(Exception const& error) {
       TAVRIK_LOG(HoldDefaultLogger(), trivia, "Ignoring secondary error: %1", error.what());
       return false;
    }
-   TAVRIK_LOG(HoldDefaultLogger(), trivia, "Setting error: %1", error.what());
-   // The same outcome, whether the pool's end meets a wait or refuses the next step.
-   _error.reset(_threadPool->IsShuttingDown() ? new CanceledException : error.Clone());
+   _error = Explain(error);
    _state = STATE_DONE;
    Broadcast();
    DropStream();
@@ -202,6 +267,20 @@ void Send::LookOutForEnd() const {
    while (_state != STATE_DONE && System::GetMonotonicTime() < end) std::this_thread::yield();
 }
 
+// Throws when the time is over, and when the pool shuts down: it may complete nothing any more, and
+// be waiting for this thread.
+void Send::AwaitEnd(int64_t microseconds) {
+   constexpr int64_t kLookAfter = 500000;
+   int64_t const start = System::GetMonotonicTime();
+   while (_state != STATE_DONE) {
+      if (_threadPool->IsShuttingDown()) throw CanceledException();
+      int64_t const left =
+         microseconds < 0 ? kLookAfter : microseconds - (System::GetMonotonicTime() - start);
+      if (left <= 0) throw TimeoutException();
+      TimedWait(std::min(left, kLookAfter));
+   }
+}
+
 Ref<ClientResponse> Send::WaitForResponse(int64_t microseconds) {
    if (microseconds == -1) LookOutForEnd();
    bool hasEndedIt = false;
@@ -209,7 +288,7 @@ Ref<ClientResponse> Send::WaitForResponse(int64_t microseconds) {
       Guard guard(*this);
       if (_state != STATE_DONE && microseconds < -1) throw InvalidArgumentException();
       try {
-         AwaitWorkers(*this, *_threadPool, microseconds, [this] { return _state == STATE_DONE; });
+         AwaitEnd(microseconds);
       } catch (Exception const& error) {
          hasEndedIt = SetError(error);
       }
@@ -217,10 +296,6 @@ Ref<ClientResponse> Send::WaitForResponse(int64_t microseconds) {
    if (hasEndedIt) ScheduleComplete();
    if (_error) _error->Throw();
    return _response;
-}
-
-void Send::ForgetResponse() {
-   _response.Reset();
 }
 
 }

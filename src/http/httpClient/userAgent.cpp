@@ -1,5 +1,7 @@
 #include <tavrik/http/userAgent.h>
 
+#include <memory>
+
 #include "http/http/httpHeaderConstants.h"
 #include "http/httpClient/connect.h"
 #include "http/httpClient/send.h"
@@ -14,14 +16,19 @@ public:
       : _spec(spec), _cookieStore(cookieStore), _pool(pool) {}
 
    void SendRequest(ClientRequest* request, Ref<ClientResponse>& response) override {
-      Ref<AsyncSendRequestHelper> const send = StartSend(request, {});
-      response = send->WaitForResponse(-1);
-      send->ForgetResponse();
+      auto const send =
+         std::make_unique<SyncSend>(_pool.Get(), _spec.Get(), _cookieStore.Get(), request);
+      SetFields(*request);
+      send->Run(response);
    }
 
    void AsyncSendRequest(ClientRequest* request, SendFunctor const& done,
                          Ref<System::ScheduledItem>& item) override {
-      item = StartSend(request, done);
+      auto const send = MakeRef<AsyncSendRequestHelper>(_pool.Get(), _spec.Get(),
+                                                        _cookieStore.Get(), request, done);
+      SetFields(*request);
+      send->Start();
+      item = send;
    }
 
    void WaitSendRequest(System::ScheduledItem* item, Ref<ClientResponse>& response) override {
@@ -43,14 +50,10 @@ public:
    }
 
 private:
-   Ref<AsyncSendRequestHelper> StartSend(ClientRequest* request, SendFunctor const& done) {
-      auto const send = MakeRef<AsyncSendRequestHelper>(_pool.Get(), _spec.Get(),
-                                                        _cookieStore.Get(), request, done);
-      request->SetHeader(HttpHeaderConstants::kHost, GetHostField(*_spec));
+   void SetFields(ClientRequest& request) const {
+      request.SetHeader(HttpHeaderConstants::kHost, GetHostField(*_spec));
       if (std::string const cookies = _cookieStore->GetHeaderString(); !cookies.empty())
-         request->SetHeader(HttpHeaderConstants::kCookie, cookies);
-      send->Start();
-      return send;
+         request.SetHeader(HttpHeaderConstants::kCookie, cookies);
    }
 
    Ref<ConnectionSpec> const _spec;

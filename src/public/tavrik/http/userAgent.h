@@ -29,12 +29,14 @@ public:
    // The error or the response, the other one null, and the send's item. All are borrowed.
    using SendFunctor = Functor<void, Exception*, ClientResponse*, System::ScheduledItem*>;
 
-   // AsyncSendRequest and WaitSendRequest.
+   // Sends in the caller's thread, which has to be enlisted. It needs no worker, so all of them may
+   // do this at once. When the thread pool shuts down, the send is cancelled.
    virtual void SendRequest(ClientRequest* request, Ref<ClientResponse>& response) = 0;
 
    // Returns when the request is on its way: if no connection is idle, the caller waits for a new
-   // one. `done` may be empty; it runs once, on a worker and with no lock held, perhaps before
-   // `item` is set. Dropping the item does not cancel; it holds the outcome.
+   // one, and neither `done` nor a timed wait limits that. `done` may be empty; it runs once, on a
+   // worker and with no lock held, perhaps before `item` is set. Dropping the item does not cancel;
+   // it holds the outcome.
    //
    // Thrown at once, and then nothing is sent or called: WrongThreadException on a thread that is
    // not enlisted, InvalidArgumentException for a request that has been sent and not rewound, and
@@ -42,9 +44,10 @@ public:
    virtual void AsyncSendRequest(ClientRequest* request, SendFunctor const& done,
                                  Ref<System::ScheduledItem>& item) = 0;
 
-   // Gives the response or throws the error, as often as it is called. A worker that waits needs
-   // another one to be free. When the thread pool shuts down, the send is cancelled. An item that
-   // is no send is an InvalidArgumentException.
+   // Gives the response or throws the error, as often as it is called. Who waits needs a free
+   // worker: when all handlers wait here, none gets its answer. SendRequest is for them. When the
+   // thread pool shuts down, the send is cancelled. An item that is no send is an
+   // InvalidArgumentException.
    virtual void WaitSendRequest(System::ScheduledItem* item, Ref<ClientResponse>& response) = 0;
    // When the time runs out, the send ends with a TimeoutException. -1 means no limit; other
    // negative times are an InvalidArgumentException unless the send is over.
