@@ -106,7 +106,9 @@ Ref<System::Stream> Connect(ConnectionSpec* spec) {
 
 std::string GetHostField(ConnectionSpec& spec) {
    std::string const host = spec.GetHost();
-   return host.empty() ? "localhost" : host;
+   if (host.empty()) return "localhost";
+   bool const isIPv6 = host.find(':') != host.npos;
+   return isIPv6 ? '[' + host + ']' : host;
 }
 
 }

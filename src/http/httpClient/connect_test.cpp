@@ -2,6 +2,7 @@
 
 #include <latch>
 
+#include "http/httpClient/connect.h"
 #include "http/httpClient/testAgent.h"
 #include "http/httpSvc/testServer.h"
 #include "ssl/testTlsHost.h"
@@ -171,6 +172,15 @@ TEST_F(HttpsClient, TheEndOfTheThreadPoolEndsAHandshake) {
    Ref<ConnectionSpec> spec;
    CreateSSLConnectionSpec(LocalSpec(silent.port).Get(), ClientContext(true).Get(), true, "", spec);
    EXPECT_EQ(TestAgent(spec).Ask(), "!Operation was canceled");
+}
+
+TEST(HttpHostField, NamesTheServer) {
+   for (auto const& [host, field] : std::vector<std::pair<std::string, std::string>>{
+           {"a.example", "a.example"}, {"127.0.0.1", "127.0.0.1"}, {"::1", "[::1]"}}) {
+      Ref<ConnectionSpec> spec;
+      CreateTCPConnectionSpec(host, 80, spec);
+      EXPECT_EQ(GetHostField(*spec), field);
+   }
 }
 
 TEST_F(HttpsClient, GoesThroughATunnel) {
