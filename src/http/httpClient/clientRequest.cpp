@@ -1,4 +1,4 @@
-#include <tavrik/http/clientRequest.h>
+#include "http/httpClient/clientRequest.h"
 
 #include <atomic>
 #include <map>
@@ -74,6 +74,8 @@ public:
 
    void Close() override {}
 
+   bool HasBeenRead() const { return _headRead > 0; }
+
 private:
    void BufferRequestHeader() {
       constexpr size_t kUsualSize = 256;
@@ -103,6 +105,11 @@ private:
 void CreateHttpRequest(HttpMethod method, std::string const& path, Ref<ClientRequest>& out) {
    if (!FitsOneLine(path)) throw InvalidArgumentException();
    out = MakeRef<ClientRequestImpl>(method, path);
+}
+
+bool HasBeenRead(ClientRequest& request) {
+   auto* const ours = dynamic_cast<ClientRequestImpl*>(&request);
+   return ours && ours->HasBeenRead();
 }
 
 void SetUserAgentHeader(char const* line) {

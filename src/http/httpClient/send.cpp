@@ -8,6 +8,7 @@
 #include <tavrik/system/clock.h>
 #include <tavrik/system/guard.h>
 
+#include "http/httpClient/clientRequest.h"
 #include "http/httpClient/pooledConnection.h"
 #include "main/logger/defaultLogger.h"
 #include "posix/pool/shutdownPatience.h"
@@ -23,7 +24,7 @@ SendSteps::SendSteps(HttpConnectionPool* pool, ConnectionSpec* spec, CookieStore
    : _pool(pool), _spec(spec), _cookieStore(cookieStore), _request(request) {}
 
 int SendSteps::BeginRequest() {
-   int const length = BufferRequest();
+   int const length = HasBeenRead(*_request) ? 0 : BufferRequest();
    if (length == 0) throw InvalidArgumentException();
    return length;
 }

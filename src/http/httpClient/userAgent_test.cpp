@@ -30,6 +30,9 @@ TEST(HttpClient, SendsExactlyTheRequest) {
    Ref<ClientRequest> const post = NewRequest("/", body);
    post->SetHeader("a", "1");
    post->SetHeader("Host", "mine");
+   EXPECT_THAT(TestAgent(1).Ask(post), HasSubstr("Connection refused"));
+   EXPECT_EQ(agent.Ask(post), "!Invalid argument") << "half of it would have been sent";
+   post->Rewind();
    EXPECT_EQ(agent.Ask(post), "ok");
    EXPECT_THROW(post->Write("x", 1), IOException);
    EXPECT_EQ(agent.Ask(post), "!Invalid argument");
