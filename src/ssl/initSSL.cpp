@@ -2,6 +2,8 @@
 
 #include <tavrik/lib/ssl.h>
 #include <tavrik/service/app.h>
+#include <tavrik/system/guard.h>
+#include <tavrik/system/nativeMutex.h>
 
 #include "lib/ssl/start.h"
 #include "main/logger/defaultLogger.h"
@@ -14,6 +16,9 @@ static constinit std::atomic<bool> sIsInitialized = false;
 static constinit std::atomic<int64_t> sHandshakeTimeout = 120'000'000;
 
 void InitSSL(std::string const& libraryPath) {
+   if (sIsInitialized) return;
+   static auto& lock = *new System::NativeMutex;
+   System::Guard guard(lock);
    if (sIsInitialized) return;
    Ref<Service::Config::View> view;
    Service::GetApp()->GetConfig()->GetView("tavrik/ssl", view);

@@ -156,6 +156,19 @@ TEST(SslContext, RefusesWhatCanNotWork) {
    EXPECT_EQ(__wrap_ERR_peek_error(), 0u);
 }
 
+// OpenSSL would else call back for more slots than we know of, when the first connection ends.
+TEST(SslContext, AllThreadsMayMakeTheFirstCall) {
+   auto const app = MakeRef<Service::TestApp>();
+   System::ScopedPool pool;
+   app->config = System::TestConfig({}).config;
+   ASSERT_TRUE(Service::InstallApp(app.Get()));
+   std::vector<std::jthread> threads;
+   for (int i = 0; i < 8; i++) threads.emplace_back([] { InitSSL(""); });
+   threads.clear();
+   TlsConversation talk(TestServerContext());
+   EXPECT_EQ(talk.ShakeAsServer(), "ok");
+}
+
 TEST(SslContext, SendsTheChainOfAStoreFromAFile) {
    TlsHost host;
    Lib::ScratchDirectory const directory;
