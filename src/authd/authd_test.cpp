@@ -6,6 +6,7 @@
 #include <tavrik/authd/server.h>
 #include <tavrik/lib/connectUnix.h>
 #include <tavrik/lib/connectUtil.h>
+#include <tavrik/lib/id.h>
 
 #include "lib/connect/records.h"
 #include "lib/connect/sockets.h"
@@ -254,6 +255,15 @@ TEST_F(AuthdServer, CloseDropsTheFunctorAndAllowsANewBind) {
    EXPECT_EQ(result.Get(), "ok");
    server->Close();
    EXPECT_THROW(server->AsyncAccept(Greet), NotInitializedException);
+}
+
+TEST_F(AuthdServer, CloseRemovesItsSocketFileWhoeverTheThreadActsAs) {
+   if (geteuid() != 0) GTEST_SKIP() << "only root can act as somebody else";
+   std::thread([&] {
+      Id_SetRESUid(-1, 1, -1);
+      server->Close();
+   }).join();
+   EXPECT_EQ(Try([&] { server->BindAndListen("echo"); }), "ok");
 }
 
 TEST_F(AuthdServer, ServesMoreSendersThanItsQueueHolds) {

@@ -11,6 +11,7 @@
 #include "authd/bindingInfoImpl.h"
 #include "authd/connection.h"
 #include "lib/connect/runDirectory.h"
+#include "lib/misc/rootRights.h"
 #include "main/logger/defaultLogger.h"
 #include "ssl/handshakes.h"
 
@@ -344,8 +345,9 @@ bool Listener::IsClosed() {
    return !_socket;
 }
 
-// Since an ExitServer the name may be another listener's.
+// Since an ExitServer the name may be another listener's. And the thread may be acting as a user.
 void Listener::RemoveSocketFile() const {
+   Lib::RootRights const root;
    struct stat now;
    if (lstat(_path.c_str(), &now) == 0 && now.st_dev == _file.st_dev && now.st_ino == _file.st_ino)
       unlink(_path.c_str());
