@@ -117,8 +117,9 @@ int AtMostIntMax(size_t length) {
    return int(std::min<size_t>(length, INT_MAX));
 }
 
+// 0 is the end, except after a fatal alert.
 ssize_t CountOf(Outcome const& outcome) {
-   if (outcome.result >= 0) return outcome.result;
+   if (outcome.result >= 0 && outcome.kind != SSL_ERROR_SSL) return outcome.result;
    SSLHandleError(outcome);
    return -1;
 }

@@ -259,6 +259,7 @@ TEST_F(SslConnection, TellsWaitingFromFailure) {
    auto const damaged = "\x17\x03\x03\x00\x20"s + std::string(32, 'x');
    ASSERT_GT(write(SSL_GetFd(pair.server.get()), damaged.data(), damaged.size()), 0);
    EXPECT_EQ(ReadError(pair.client), EIO);
+   EXPECT_EQ(ReadError(pair.server), EIO) << "the client's alert is no orderly end";
 }
 
 TEST_F(SslConnection, AcceptReportsFailuresAndTriesTheFilesAgain) {
