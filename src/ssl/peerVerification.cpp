@@ -109,7 +109,10 @@ int SSLVerifyCb(int preverifyOk, X509_STORE_CTX* store) {
    TAVRIK_ASSERT_TEXT(handle, "__null != ssl");
    try {
       ExtendedVerifyParam* const param = FindParam(handle);
-      return param && param->Accepts(preverifyOk, store);
+      if (!param || !param->Accepts(preverifyOk, store)) return 0;
+      // What has been found and is accepted would else fail the handshake when it has to wait next.
+      __wrap_ERR_clear_error();
+      return 1;
    } catch (std::exception const&) {  // must not cross OpenSSL's frames
       return 0;
    }

@@ -314,6 +314,26 @@ TEST(SslWrapping, TlsRunsOverTlsOverAForeignStream) {
    }
 }
 
+// What OpenSSL has found wrong with the certificate must not be taken for the fate of the next
+// step.
+TEST(SslHandshake, ForgedClientCertificateIsToleratedHoweverItComes) {
+   struct DrippingStream : ForeignStream {
+      using ForeignStream::ForeignStream;
+      int Read(char* buffer, int length) override {
+         return ForeignStream::Read(buffer, std::min(length, 1));
+      }
+   };
+   TlsHost host;
+   auto const root = TestCertificate::Authority("Root"), own = TestCertificate::Localhost();
+   auto const impostor =
+      TestCertificate::SelfSigned({.commonName = "Root", .authority = true, .key = 1});
+   auto const context = TestContext(TestKeyStore(&own, {root}), true);
+   TlsConversation talk(context, impostor.Issue({}).NewContext().get());
+   context->CreateSSLStream(MakeRef<DrippingStream>(talk.raw.stream.Get()).Get(), talk.stream);
+   EXPECT_EQ(talk.ShakeAsServer(), "ok");
+   EXPECT_FALSE(talk.PeerInfo()->IsCertificateValidated());
+}
+
 TEST(SslHandshake, TimeCountsFromTheStart) {
    TlsHost host(System::Settings{{"tavrik/ssl/handshakeTimeoutMs", "200"}});
    auto const context = TestServerContext();

@@ -72,7 +72,10 @@ int PeerCheck::SSLVerifyX509Callback(int verdict, X509_STORE_CTX* store) try {
       __wrap_X509_STORE_CTX_get_ex_data(store, __wrap_SSL_get_ex_data_X509_STORE_CTX_idx()));
    auto const check = static_cast<PeerCheck*>(__wrap_SSL_get_ex_data(ssl, PeerCheckIndex()));
    // Without one the peer is renegotiating, and nobody knows any more whom to expect.
-   return check ? check->Accepts(verdict == 1, store) : !MustVerify();
+   if (!(check ? check->Accepts(verdict == 1, store) : !MustVerify())) return 0;
+   // What has been found and is accepted would else fail the handshake when it has to wait next.
+   __wrap_ERR_clear_error();
+   return 1;
 } catch (std::bad_alloc const&) {
    return 0;
 }
