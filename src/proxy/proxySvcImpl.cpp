@@ -205,8 +205,10 @@ void ProxySvcImpl::StartHandshake(Stream* stream) {
 
 void ProxySvcImpl::HandshakeFailed(Exception const& error, std::string const& streamText,
                                    std::string const& peerAddress) {
-   if (dynamic_cast<Ssl::SSLHandshakeTimeoutException const*>(&error)) {
-      _blacklist->Blacklist(peerAddress);
+   bool const isTimeout = dynamic_cast<Ssl::SSLHandshakeTimeoutException const*>(&error);
+   if (isTimeout) _blacklist->Blacklist(peerAddress);
+   if (!_handshakeLines.IsDue()) return;
+   if (isTimeout) {
       TAVRIK_LOG(_logger, warning,
                  "SSL Handshake timedout for stream %1, blacklisting it for %2 ms", peerAddress,
                  _blacklist->GetPeriod() / 1000);

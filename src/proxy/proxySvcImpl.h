@@ -50,6 +50,7 @@ private:
    int const _proxySSLPort;
    int64_t _readTimeout, _writeTimeout;
    Ref<PeerBlacklist> _blacklist;
+   System::LineLimit _handshakeLines;  // of those that fail
    // With TLS, one of the two.
    Ref<Ssl::SSLContext> _sslContext;
    Ref<SSLContextPool> _sslContextPool;

@@ -203,8 +203,9 @@ private:
 
    void Admit(Stream* stream) {
       if (!TakeSlot()) {
-         TAVRIK_LOG(_logger, error, "Max connections reached (%1), closing connection",
-                    _maxConnectionCount);
+         if (_droppedLines.IsDue())
+            TAVRIK_LOG(_logger, error, "Max connections reached (%1), closing connection",
+                       _maxConnectionCount);
          stream->Close();
          return;
       }
@@ -212,9 +213,11 @@ private:
          Guard guard(*this);
          --_joining;
       });
+      std::string const name = stream->ToString();  // it may be closed when it has failed
       auto const fail = [&](std::string const& reason) {
-         TAVRIK_LOG(_logger, error, "Failed to create pipe for incoming connection %1: %2",
-                    stream->ToString(), reason);
+         if (_droppedLines.IsDue())
+            TAVRIK_LOG(_logger, error, "Failed to create pipe for incoming connection %1: %2", name,
+                       reason);
       };
       try {
          stream->SetWriteTimeout(kPeerWriteMicroseconds);
@@ -275,6 +278,7 @@ private:
 
    std::vector<Ref<ServerSocket>> _listeners;
    Connections _connections;
+   System::LineLimit _droppedLines;
    int _joining = 0;  // accepted peers on their way into _connections
    Ref<CallbackCtx> _callbackCtx;
 };

@@ -111,8 +111,10 @@ Owned<SSL> SSLContextImpl::NewSSLSocket() {
    ClearErrorQueue();
    Owned<SSL> handle(__wrap_SSL_new(_sslCtx.get()));
    if (!handle)
-      throw SSLException(
-         GetErrorStringAndClearQueue("SSLContextImpl::NewSSLSocket", "SSL_new", nullptr).c_str());
+      throw SSLException(GetErrorStringAndClearQueue(Service::HoldDefaultLogger(),
+                                                     "SSLContextImpl::NewSSLSocket", "SSL_new",
+                                                     nullptr)
+                            .c_str());
    return handle;
 }
 

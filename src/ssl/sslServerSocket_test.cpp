@@ -60,6 +60,7 @@ TEST(SslServerSocket, SilentClientsHoldUpNobodyAndEndWithIt) {
 
 TEST(SslServerSocket, PausesWhileNobodyCollects) {
    TlsHost host;
+   int64_t const start = System::GetMonotonicTime();
    Listener listener;
    auto const speakHttp = [&] {
       Descriptor client = listener.Connect();
@@ -88,6 +89,13 @@ TEST(SslServerSocket, PausesWhileNobodyCollects) {
    listener.socket->AsyncAccept(last.Accept());
    listener.socket->Close();
    EXPECT_EQ(last.Get(), "Operation was canceled");
+
+   // One client could else roll over all log files.
+   std::string const log = host.pool.End();
+   int told = 0;
+   for (size_t at = 0; (at = log.find("SSL_accept failed", at)) != log.npos; at++) told++;
+   EXPECT_GE(told, 1);
+   EXPECT_LE(told, 1 + (System::GetMonotonicTime() - start) / 1'000'000);
 }
 
 TEST(SslServerSocket, TimeoutNamesBothEnds) {

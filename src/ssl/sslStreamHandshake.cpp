@@ -6,6 +6,7 @@
 #include "ssl/errorQueue.h"
 #include "ssl/peerVerification.h"
 #include "ssl/sslStreamImpl.h"
+#include "system/log/lineLimit.h"
 
 // A stream's handshakes: a step of OpenSSL's, send what it has said, wait for the peer, and again.
 namespace Tavrik::Ssl {
@@ -61,13 +62,19 @@ SSLStreamImpl::Progress SSLStreamImpl::StepHandshake(Role role) {
    if (result > 0) return {.isOver = true};
    if (__wrap_SSL_get_error(ssl, result) == SSL_ERROR_WANT_READ && !_cipherText.HasInputEnded())
       return {};
-   return {.isOver = true, .failure = DescribeFailure(role, result)};
+   return {.isOver = true, .failure = DescribeFailure(HandshakeLog(role), role, result)};
 }
 
-std::string SSLStreamImpl::DescribeFailure(Role role, int result) {
+// For all lines about one failure. Null for most of those that clients bring about.
+Ref<Service::Logger> SSLStreamImpl::HandshakeLog(Role role) {
+   static constinit System::LineLimit limit;
+   return role == Role::Client || limit.IsDue() ? HoldDefaultLogger() : nullptr;
+}
+
+std::string SSLStreamImpl::DescribeFailure(Ref<Service::Logger> const& log, Role role, int result) {
    return role == Role::Client
-             ? ProcessError("SSLStreamImpl::DoClientHandshake", "SSL_connect", result)
-             : ProcessError("SSLStreamImpl::DoServerHandshake", "SSL_accept", result);
+             ? ProcessError(log, "SSLStreamImpl::DoClientHandshake", "SSL_connect", result)
+             : ProcessError(log, "SSLStreamImpl::DoServerHandshake", "SSL_accept", result);
 }
 
 // The wrapped stream has failed. What OpenSSL has found before, if anything, tells more.
@@ -75,14 +82,16 @@ void SSLStreamImpl::FailTransport(Role role, Progress& progress, char const* log
                                   Exception const& error) {
    progress.isOver = true;
    if (!_stream || progress.failure) return;
-   TAVRIK_LOG(HoldDefaultLogger(), error, logFormat, static_cast<void*>(this), error.what());
+   Ref<Service::Logger> const log = HandshakeLog(role);
+   TAVRIK_LOG(log, error, logFormat, static_cast<void*>(this), error.what());
    ClearErrorQueue();
-   progress.failure = DescribeFailure(role, -1);
+   progress.failure = DescribeFailure(log, role, -1);
 }
 
-void SSLStreamImpl::TimeOutHandshake() {
+void SSLStreamImpl::TimeOutHandshake(Role role) {
    void const* const self = this;
-   TAVRIK_LOG(HoldDefaultLogger(), error, "SSLStreamImpl::BIORead (%1) timed out", self);
+   Ref<Service::Logger> const log = HandshakeLog(role);
+   TAVRIK_LOG(log, error, "SSLStreamImpl::BIORead (%1) timed out", self);
    _handshakeTimeoutMsg = "The SSL handshake timed out";
    try {
       Ref<System::BindingInfo> local, peer;
@@ -90,8 +99,8 @@ void SSLStreamImpl::TimeOutHandshake() {
       if (local) _handshakeTimeoutMsg += " local: " + local->ToString();
       if (peer) _handshakeTimeoutMsg += " peer: " + peer->ToString();
    } catch (Exception const& failure) {
-      TAVRIK_LOG(HoldDefaultLogger(), error,
-                 "SSLStreamImpl::BIORead (%1) GetBindingInfo failed: %2", self, failure.what());
+      TAVRIK_LOG(log, error, "SSLStreamImpl::BIORead (%1) GetBindingInfo failed: %2", self,
+                 failure.what());
    }
    _handshakeTimeoutMsg += '.';
    CloseNoLock();
@@ -141,7 +150,7 @@ void SSLStreamImpl::DoHandshake(Role role) {
          logFormat = kReadFailed;
          if (isInTime && !progress.isOver) isInTime = ReceiveBefore(deadline);
       }
-      if (!isInTime) TimeOutHandshake();
+      if (!isInTime) TimeOutHandshake(role);
    } catch (Exception const& error) {
       FailTransport(role, progress, logFormat, error);
    }
@@ -190,7 +199,7 @@ public:
 private:
    static void TimeIsOver(SSLStreamImpl& owner) {
       Guard guard(owner);
-      if (owner._isHandshaking && owner._stream) owner.TimeOutHandshake();
+      if (owner._isHandshaking && owner._stream) owner.TimeOutHandshake(Role::Server);
    }
 
    void AwaitInput() {

@@ -68,7 +68,8 @@ void SSLStreamImpl::CloseNoLock() {
    if (_ssl && __wrap_SSL_is_init_finished(_ssl.get())) {
       ClearErrorQueue();
       int const result = __wrap_SSL_shutdown(_ssl.get());
-      if (result < 1) ProcessError("SSLStreamImpl::Close", "SSL_shutdown", result);
+      if (result < 1)
+         ProcessError(Service::HoldDefaultLogger(), "SSLStreamImpl::Close", "SSL_shutdown", result);
    }
    _ssl.reset();
    if (!_stream) return;
@@ -181,22 +182,21 @@ void SSLStreamImpl::Sent(size_t count) {
    if (!_cipherText.IsSending()) _unsentAnswers = _cipherText.GetBatchSize();
 }
 
-std::string SSLStreamImpl::ProcessError(char const* function, char const* operation, int result) {
+std::string SSLStreamImpl::ProcessError(Ref<Service::Logger> const& log, char const* function,
+                                        char const* operation, int result) {
    void const* const self = this;
-   if (__wrap_ERR_peek_error()) return GetErrorStringAndClearQueue(function, operation, self);
+   if (__wrap_ERR_peek_error()) return GetErrorStringAndClearQueue(log, function, operation, self);
    switch (__wrap_SSL_get_error(_ssl.get(), result)) {
       case SSL_ERROR_ZERO_RETURN:
-         TAVRIK_LOG(Service::HoldDefaultLogger(), error,
-                    "%1 (%2) %3 failed with SSL_ERROR_ZERO_RETURN", function, self, operation);
+         TAVRIK_LOG(log, error, "%1 (%2) %3 failed with SSL_ERROR_ZERO_RETURN", function, self,
+                    operation);
          return "SSL_ERROR_ZERO_RETURN";
       case SSL_ERROR_WANT_READ:
          if (!_cipherText.HasInputEnded()) break;
-         TAVRIK_LOG(Service::HoldDefaultLogger(), error, "%1 (%2) %3 failed with Unexpected EOF",
-                    function, self, operation);
+         TAVRIK_LOG(log, error, "%1 (%2) %3 failed with Unexpected EOF", function, self, operation);
          return "Unexpected EOF";
    }
-   TAVRIK_LOG(Service::HoldDefaultLogger(), error, "%1 (%2) %3 failed with BIO Error", function,
-              self, operation);
+   TAVRIK_LOG(log, error, "%1 (%2) %3 failed with BIO Error", function, self, operation);
    return "BIO Error";
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include <tavrik/service/logger.h>
 #include <tavrik/system/guard.h>
 
 #include "lib/ssl/owned.h"
@@ -64,7 +65,8 @@ private:
    void SendSome();
    bool SendAll(int64_t limit);
    void Sent(size_t count);
-   std::string ProcessError(char const* function, char const* operation, int result);
+   std::string ProcessError(Ref<Service::Logger> const& log, char const* function,
+                            char const* operation, int result);
 
    // Reads and writes.
    void CheckOperation(AsyncState const& direction) const;
@@ -94,9 +96,10 @@ private:
    void DoHandshake(Role role);
    void BeginHandshake(Role role);
    Progress StepHandshake(Role role);
-   std::string DescribeFailure(Role role, int result);
+   static Ref<Service::Logger> HandshakeLog(Role role);
+   std::string DescribeFailure(Ref<Service::Logger> const& log, Role role, int result);
    bool ReceiveBefore(int64_t deadline);
-   void TimeOutHandshake();
+   void TimeOutHandshake(Role role);
    void FailTransport(Role role, Progress& progress, char const* logFormat, Exception const& error);
    void EndHandshake(Role role, Progress const& progress);
    bool VerifiesServer() const;

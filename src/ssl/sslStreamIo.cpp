@@ -4,6 +4,7 @@
 #include <tavrik/finally.h>
 #include <tavrik/system/threadPool.h>
 
+#include "main/logger/defaultLogger.h"
 #include "posix/socket/genericSocket.h"
 #include "ssl/errorQueue.h"
 #include "ssl/sslStreamImpl.h"
@@ -12,6 +13,7 @@
 // ends lets go of both, and so of whatever refers back to the stream.
 namespace Tavrik::Ssl {
 
+using Service::HoldDefaultLogger;
 using System::Guard;
 using System::kNoDeadline;
 
@@ -95,7 +97,7 @@ std::optional<int> SSLStreamImpl::Decrypt(char* buffer, int length) {
       int const reason = __wrap_SSL_get_error(ssl, result);
       if (reason == SSL_ERROR_WANT_READ) break;
       if (reason == SSL_ERROR_ZERO_RETURN) return count;
-      _readError = ProcessError("SSLStreamImpl::SSLRead", "SSL_read", result);
+      _readError = ProcessError(HoldDefaultLogger(), "SSLStreamImpl::SSLRead", "SSL_read", result);
       if (count == 0) throw SSLException(_readError->c_str());
       break;
    }
@@ -210,7 +212,9 @@ void SSLStreamImpl::SSLWrite(Pieces pieces, size_t total) {
       size_t const size = std::min(end - offset, kRecordSize);
       int const result = __wrap_SSL_write(_ssl.get(), Gather(pieces, offset, size, scratch), size);
       if (result <= 0)
-         throw SSLException(ProcessError("SSLStreamImpl::SSLWrite", "SSL_write", result).c_str());
+         throw SSLException(
+            ProcessError(HoldDefaultLogger(), "SSLStreamImpl::SSLWrite", "SSL_write", result)
+               .c_str());
       _cipherText.MarkRecord(size);
    }
 }

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <atomic>
-#include <cstdint>
-
 #include <tavrik/exception.h>
 #include <tavrik/object.h>
+
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::System {
 
@@ -23,7 +22,7 @@ private:
    virtual void StartAccept() = 0;
    virtual void LogAcceptFailure(Exception const& error) = 0;
 
-   std::atomic<int64_t> _nextFailureLine = 0;
+   LineLimit _failureLines;
 };
 
 }
