@@ -158,7 +158,12 @@ void HttpConnection::ResponseCompleted(bool closeStream) {
       AnswerSent(closeStream);
 }
 
+// Any thread may answer, but only one of the pool can have the client waited for.
 void HttpConnection::AnswerSent(bool closeStream) {
+   if (!System::IsEnlisted() && _service->GetPool())
+      return _service->GetPool()->ScheduleIOCompletion(
+         nullptr, 0,
+         [self = Ref(this), closeStream](Exception*, int) { self->AnswerSent(closeStream); });
    _work.End();
    try {
       if (closeStream) return CloseAfterAnswer(_stream);

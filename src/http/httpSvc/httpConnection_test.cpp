@@ -75,6 +75,28 @@ TEST(HttpExchange, EndsWithTheLastReference) {
       EXPECT_TRUE(client.Ask("GET /answers+and+throws HTTP/1.1\r\n\r\n").ends_with("answered"));
 }
 
+// Its client may have sent the next request by then.
+TEST(HttpExchange, MayEndOnAnyThread) {
+   std::string const body(2'000'000, 'x'), get = "GET / HTTP/1.1\r\n\r\n";
+   std::thread answering;
+   TestServer server;
+   server.Start([&](Request*, Response* response) {
+      if (answering.joinable()) answering.join();
+      response->SetContentLength(body.size());
+      answering = std::thread([&body, held = Ref(response)] { Answer(held.Get(), body); });
+   });
+   TestClient client = server.Connect();
+   for (int i = 0; i < 10; i++) {
+      client.Send(get);
+      if (i % 2) client.Send(get);
+      for (int answer = 0; answer <= i % 2; answer++)
+         EXPECT_TRUE(client.ReadResponse().ends_with("\r\n\r\n" + body));
+   }
+   EXPECT_TRUE(server.Ask("GET / HTTP/1.0\r\n\r\n").ends_with("\r\n\r\n" + body));
+   answering.join();
+   EXPECT_EQ(server.End().find("Wrong Thread"), std::string::npos);
+}
+
 // Clients that send half of something, or don't take the end of their answer, cost no thread.
 TEST(HttpExchange, HalfRequestsAndCompletedAnswersHoldNoWorkers) {
    char buffer[100];

@@ -79,6 +79,7 @@ void HttpSvcImpl::Start() {
       if (_opState != STARTED) {
          if (!_socket) throw Exception("ServerSocket not set");
          if (_opState == NOT_READY) throw Exception("No RequestHandler has been set");
+         if (System::IsEnlisted()) _pool.Reset(System::GetThreadPool());
          _socket->AsyncAccept(MakeFunctor(this, &HttpSvcImpl::AcceptHttpConn));
          _opState = STARTED;
          socket = _socket;

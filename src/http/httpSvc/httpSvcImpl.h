@@ -15,6 +15,7 @@
 #include <tavrik/system/nativeMutex.h>
 #include <tavrik/system/serverSocket.h>
 #include <tavrik/system/stream.h>
+#include <tavrik/system/threadPool.h>
 
 #include "http/httpSvc/handlerTable.h"
 #include "http/httpSvc/httpSvcConfig.h"
@@ -60,6 +61,8 @@ public:
    void AcceptHttpConn(System::ServerSocket* socket, Exception* error, System::Stream* stream);
    // Completes a stream's wait for its first request (pendingRequest.cpp).
    void PendingRequest(System::Stream* stream, Exception* error, int count);
+   // Of the thread that has started the service; null when it had none.
+   System::ThreadPool* GetPool() const { return _pool.Get(); }
    // After an answer: has the next request served as soon as the stream is readable. `readAhead` is
    // what has been read of it already.
    static void AwaitRequest(Hold const& service, System::Stream& stream,
@@ -116,6 +119,8 @@ private:
 
    Ref<Service::Logger> _logger;
    Ref<HttpSvcConfig> _config;
+
+   Ref<System::ThreadPool> _pool;  // set before the first accept
 
    // Changed with the service's lock held.
    std::atomic<State> _opState = NOT_READY;
