@@ -83,6 +83,7 @@ private:
    void BIOReadDone(ReadFunctor& done, char* buffer, int length, Exception* error);
 
    void SSLWrite(Pieces pieces, size_t total);
+   void TakeRestOfMessage();
    bool PrepareOutput(Pieces pieces, size_t total);
    size_t CountWritten(size_t total);
    bool WriteOrWait(std::string_view data, WriteFunctor const& done);

@@ -20,6 +20,7 @@ using System::kNoDeadline;
 static constexpr size_t kRecordSize = SSL3_RT_MAX_PLAIN_LENGTH;
 static constexpr size_t kMaxAhead = 4 * kRecordSize;
 static constexpr size_t kMaxUnsentAnswers = 64 * 1024;
+static constexpr int64_t kLookAgain = 10'000;
 
 void SSLStreamImpl::CheckOperation(AsyncState const& direction) const {
    if (!_stream) throw InvalidStateException();
@@ -201,7 +202,19 @@ static char const* Gather(std::span<std::string_view const> pieces, size_t offse
    return scratch;
 }
 
-// Encrypts the next few records behind what has been written.
+// OpenSSL writes nothing while it has only a part of a message of the peer's, such as a ticket. The
+// rest comes with the next read. If nobody reads, this takes what has arrived of it.
+void SSLStreamImpl::TakeRestOfMessage() {
+   if (!_base || _asyncRead.state == AsyncState::PENDING || _bioReadCbRegistered ||
+       _cipherText.HasInput() || !_base->WaitReadable(0))
+      return;
+   auto bytes = std::make_unique_for_overwrite<char[]>(SSL3_RT_MAX_ENCRYPTED_LENGTH);
+   int const count = _base->Read(bytes.get(), SSL3_RT_MAX_ENCRYPTED_LENGTH);
+   _cipherText.SetInput(std::move(bytes), count);
+}
+
+// Encrypts the next few records behind what has been written. None of them, and there may be
+// nothing to send, while it has to wait for a message.
 void SSLStreamImpl::SSLWrite(Pieces pieces, size_t total) {
    constexpr size_t kUsualOverhead = 32;
    size_t const ahead = std::min(total - _written, kMaxAhead), end = _written + ahead;
@@ -211,6 +224,9 @@ void SSLStreamImpl::SSLWrite(Pieces pieces, size_t total) {
    for (size_t offset = _written; offset < end; offset += kRecordSize) {
       size_t const size = std::min(end - offset, kRecordSize);
       int const result = __wrap_SSL_write(_ssl.get(), Gather(pieces, offset, size, scratch), size);
+      if (result <= 0 && __wrap_SSL_get_error(_ssl.get(), result) == SSL_ERROR_WANT_READ &&
+          !_cipherText.HasInputEnded())
+         return TakeRestOfMessage();
       if (result <= 0)
          throw SSLException(
             ProcessError(HoldDefaultLogger(), "SSLStreamImpl::SSLWrite", "SSL_write", result)
@@ -219,7 +235,7 @@ void SSLStreamImpl::SSLWrite(Pieces pieces, size_t total) {
    }
 }
 
-// False when all `total` bytes are out; else there is cipher text to send. What an earlier
+// False when all `total` bytes are out; else there may be cipher text to send. What an earlier
 // WriteSome has left comes first, and stands for the first of these bytes.
 bool SSLStreamImpl::PrepareOutput(Pieces pieces, size_t total) {
    if (_written >= total) return false;
@@ -237,7 +253,14 @@ void SSLStreamImpl::Write(char const* buffer, int length) {
    if (length <= 0) throw InvalidArgumentException();
    std::string_view const data(buffer, length);
    RunSync(_asyncWrite, [&] {
-      while (PrepareOutput({&data, 1}, data.size())) SendAll(kNoDeadline);
+      while (PrepareOutput({&data, 1}, data.size())) {
+         if (_cipherText.GetUnsent().empty())
+            CallWrapped([&](System::Stream&) {
+               System::GetThisThread()->Sleep(kLookAgain);
+               ExpireIfOverdue(_asyncWrite);
+            });
+         SendAll(kNoDeadline);
+      }
       return CountWritten(data.size());
    });
 }
@@ -247,7 +270,7 @@ size_t SSLStreamImpl::WriteSome(Pieces pieces) {
    for (std::string_view piece : pieces) total += piece.size();
    if (total == 0) throw InvalidArgumentException();
    return RunSync(_asyncWrite, [&] {
-      while (_base && PrepareOutput(pieces, total)) {
+      while (_base && PrepareOutput(pieces, total) && !_cipherText.GetUnsent().empty()) {
          SendSome();
          if (_cipherText.IsSending()) break;
       }
@@ -285,11 +308,17 @@ bool SSLStreamImpl::WriteOrWait(std::string_view data, WriteFunctor const& done)
       return true;
    }
    std::string_view const unsent = _cipherText.GetUnsent();
-   _stream->AsyncWrite(unsent.data(), int(unsent.size()),
-                       [self = Ref<SSLStreamImpl>(this), done = WriteFunctor(done), data,
-                        size = unsent.size()](System::Stream*, Exception* error) mutable {
-                          self->BIOWriteDone(done, data, size, error);
-                       });
+   WriteFunctor const next = [self = Ref<SSLStreamImpl>(this), done = WriteFunctor(done), data,
+                              size = unsent.size()](System::Stream*, Exception* error) mutable {
+      self->BIOWriteDone(done, data, size, error);
+   };
+   if (unsent.empty()) {
+      Ref<System::ScheduledItem> timer;
+      System::GetThreadPool()->ScheduleTimer([next] { next.Invoke(nullptr, nullptr); }, kLookAgain,
+                                             timer);
+   } else {
+      _stream->AsyncWrite(unsent.data(), int(unsent.size()), next);
+   }
    return false;
 }
 

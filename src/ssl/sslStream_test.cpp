@@ -198,6 +198,42 @@ TEST_P(SslStream, WriteSomeCountsOnlyWhatIsOut) {
    EXPECT_TRUE(data.starts_with(received));
 }
 
+// OpenSSL writes nothing in between.
+TEST(SslWriting, WaitsForTheRestOfATicket) {
+   TlsHost host;
+   TlsConversation talk(TestContext(TestKeyStore(nullptr)),
+                        TestCertificate::Localhost().NewContext().get());
+   ASSERT_EQ(talk.ShakeAsClient(), "ok");
+   SSL* const server = talk.peer.Get();
+   std::string const much(1000, 'x');  // more than fits in one record
+   TEST_OPENSSL(SSL_SESSION_set1_ticket_appdata)
+   (TEST_OPENSSL(SSL_get_session)(server), much.data(), much.size());
+   __wrap_SSL_ctrl(server, SSL_CTRL_SET_MAX_SEND_FRAGMENT, 512, nullptr);
+   for (bool isAsync : {false, true}) {
+      std::string const ticket = talk.peer.Capture([&] {
+         TEST_OPENSSL(SSL_new_session_ticket)(server);
+         TEST_OPENSSL(SSL_do_handshake)(server);
+      });
+      ASSERT_GT(ticket.size(), 1000u);
+      talk.SendRaw(ticket.substr(0, 600));
+      EXPECT_FALSE(BaseOf(talk.stream).WaitReadable(0));
+      std::string_view const piece = "x";
+      EXPECT_EQ(BaseOf(talk.stream).WriteSome({&piece, 1}), 0u);
+      std::jthread const rest([&] {
+         usleep(20'000);
+         talk.SendRaw(ticket.substr(600));
+      });
+      if (isAsync) {
+         StreamResult written;
+         talk.stream->AsyncWrite("x", 1, written.Write());
+         EXPECT_EQ(written.Get(), "ok");
+      } else {
+         talk.stream->Write("x", 1);
+      }
+      EXPECT_EQ(talk.peer.Read(), "x");
+   }
+}
+
 // There are more of them than workers, so none is left to complete anything for them.
 TEST(SslWorkers, SynchronousCallsInsideCompletionsNeedNoOtherWorker) {
    TlsHost host;
