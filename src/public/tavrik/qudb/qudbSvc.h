@@ -29,6 +29,9 @@ namespace Tavrik::Qudb {
 //
 // An accepted peer is also closed when it sends a message above 64 MiB, and when it takes more than
 // 360 s to read one.
+//
+// A write to what is mounted holds its thread until the owner answers, for up to 180 s. So agents
+// that mount each other, and the middle of a chain whose owner hangs, can run out of workers.
 class TAVRIK_API QudbSvc : public virtual Object {
 public:
    // Borrowed.
