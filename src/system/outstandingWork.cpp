@@ -17,6 +17,10 @@ void OutstandingWork::RefuseMore() {
    sIsRefused = true;
 }
 
+bool OutstandingWork::IsRefused() {
+   return sIsRefused;
+}
+
 int OutstandingWork::GetCount() {
    int sum = 0;
    for (int count : sCounts.GetAll()) sum += count;

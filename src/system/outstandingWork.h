@@ -10,6 +10,9 @@ namespace Tavrik::System {
 class OutstandingWork {
 public:
    OutstandingWork() = default;
+   // Somebody else goes on with it.
+   OutstandingWork(OutstandingWork&& other) noexcept
+      : _count(std::exchange(other._count, nullptr)) {}
    OutstandingWork(OutstandingWork const&) = delete;
    OutstandingWork& operator=(OutstandingWork const&) = delete;
    ~OutstandingWork() { End(); }
@@ -22,6 +25,7 @@ public:
 
    // For good, in the whole process.
    static void RefuseMore();
+   static bool IsRefused();
    static int GetCount();
 
 private:

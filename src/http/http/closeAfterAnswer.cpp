@@ -10,7 +10,8 @@ namespace {
 
 class ClosingStream : public ObjectImpl {
 public:
-   explicit ClosingStream(Ref<System::Stream> const& stream) : _stream(stream) {}
+   ClosingStream(Ref<System::Stream> const& stream, System::OutstandingWork work)
+      : _stream(stream), _work(std::move(work)) {}
 
    void StartTimer() {
       System::GetThreadPool()->ScheduleTimer([stream = _stream] { stream->Close(); }, kPatience,
@@ -41,21 +42,23 @@ private:
    }
 
    Ref<System::Stream> const _stream;
+   System::OutstandingWork const _work;
    Ref<System::ScheduledItem> _timer;
    char _dropped[16384];
 };
 
 }
 
-void CloseAfterAnswer(Ref<System::Stream> const& stream) {
-   CloseAfterAnswerAndRead(stream).Invoke();
+void CloseAfterAnswer(Ref<System::Stream> const& stream, System::OutstandingWork work) {
+   CloseAfterAnswerAndRead(stream, std::move(work)).Invoke();
 }
 
-Functor<void> CloseAfterAnswerAndRead(Ref<System::Stream> const& stream) {
+Functor<void> CloseAfterAnswerAndRead(Ref<System::Stream> const& stream,
+                                      System::OutstandingWork work) {
    try {
       if (auto* const base = dynamic_cast<System::StreamBase*>(stream.Get())) {
          base->EndOutput();
-         Ref<ClosingStream> const closing = MakeRef<ClosingStream>(stream);
+         Ref<ClosingStream> const closing = MakeRef<ClosingStream>(stream, std::move(work));
          closing->StartTimer();
          return MakeFunctor(closing, &ClosingStream::Read);
       }

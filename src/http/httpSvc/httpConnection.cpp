@@ -102,7 +102,10 @@ bool HttpConnection::ProcessRequest() {
 }
 
 void HttpConnection::Dispatch() {
-   if (!_work.Begin()) return Abort();  // the application is stopping
+   if (!_work.Begin()) {  // the application is stopping
+      if (LeaveStream()) CloseAfterAnswer(_stream);
+      return;
+   }
    _state = State::InHandler;
    RequestHandler* const handler = _handlers->Lookup(_request.GetPath());
    if (!handler) return _response.SendError(ResponseCode::NotFound);
@@ -164,9 +167,9 @@ void HttpConnection::AnswerSent(bool closeStream) {
       return _service->GetPool()->ScheduleIOCompletion(
          nullptr, 0,
          [self = Ref(this), closeStream](Exception*, int) { self->AnswerSent(closeStream); });
-   _work.End();
+   System::OutstandingWork work(std::move(_work));
    try {
-      if (closeStream) return CloseAfterAnswer(_stream);
+      if (closeStream || !_service->IsServing()) return CloseAfterAnswer(_stream, std::move(work));
       if (_response.IsAuthenticated()) _stream->SetReadTimeout(_config->_authenticatedReadTimeout);
       HttpSvcImpl::AwaitRequest(_service, *_stream, _request.GetReadAhead());
    } catch (Exception const& error) {

@@ -19,6 +19,7 @@
 
 #include "http/httpSvc/handlerTable.h"
 #include "http/httpSvc/httpSvcConfig.h"
+#include "system/outstandingWork.h"
 #include "system/perProcessor.h"
 #include "system/stream/acceptingMixin.h"
 
@@ -61,6 +62,8 @@ public:
    void AcceptHttpConn(System::ServerSocket* socket, Exception* error, System::Stream* stream);
    // Completes a stream's wait for its first request (pendingRequest.cpp).
    void PendingRequest(System::Stream* stream, Exception* error, int count);
+   // Whether a client's next request would be served.
+   bool IsServing() const { return _opState == STARTED && !System::OutstandingWork::IsRefused(); }
    // Of the thread that has started the service; null when it had none.
    System::ThreadPool* GetPool() const { return _pool.Get(); }
    // After an answer: has the next request served as soon as the stream is readable. `readAhead` is

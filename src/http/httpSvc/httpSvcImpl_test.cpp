@@ -65,6 +65,32 @@ TEST(HttpSvc, AnswersWhatItsHandlersHaveBegunWhenTheApplicationEnds) {
    for (TestClient& client : waiting) EXPECT_THAT(client.ReadToEnd(), EndsWith("\r\n\r\nhello"));
 }
 
+// The clients have sent their next requests by then, and read when the application has gone.
+class HttpSvcEnd : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(WithStop, HttpSvcEnd, testing::Bool());
+
+TEST_P(HttpSvcEnd, LosesNothingOfAnAnswerThatIsStillOnItsWay) {
+   std::string const body(2'000'000, 'x'), get = "GET / HTTP/1.1\r\n\r\n";
+   Service::InitApp();
+   TestService server;
+   System::Gate begun, stopped;
+   server.Start([&](Request*, Response* response) {
+      begun.Open();
+      stopped.Pass();
+      response->SetContentLength(body.size());
+      response->Write(body.data(), int(body.size()));
+   });
+   TestClient client = server.Connect();
+   client.Send(get);
+   begun.Pass();
+   client.Send(get);
+   if (GetParam()) server.service->Stop();
+   Service::GetApp()->Stop();
+   stopped.Open();
+   Service::GetApp()->Exit();
+   EXPECT_TRUE(client.ReadToEnd().ends_with("\r\n\r\n" + body));
+}
+
 // Until there are descriptors again the client waits, and the log stays readable.
 TEST(HttpSvc, OutlivesAShortageOfDescriptors) {
 #ifdef __SANITIZE_ADDRESS__

@@ -1,5 +1,6 @@
 #include <tavrik/system/threadPool.h>
 
+#include "http/http/closeAfterAnswer.h"
 #include "http/httpSvc/httpConnection.h"
 #include "http/httpSvc/httpSvcImpl.h"
 
@@ -40,7 +41,7 @@ void HttpSvcImpl::StartRequest(Hold const& service, System::Stream& stream,
    if (!handlers) {
       TAVRIK_LOG(service->_logger, verbose, "Ignored pending request. State: %1",
                  service->InState());
-      return;
+      return CloseAfterAnswer(&stream);  // the client may still be reading the last one
    }
    service->ContinueRequest(HttpConnection::GetHttpConnection(
                                service, service->_config, std::move(handlers), &stream, readAhead),
