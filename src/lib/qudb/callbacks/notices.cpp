@@ -8,13 +8,13 @@ namespace Tavrik::Qudb {
 
 namespace {
 
-// Offers the change of `path` to the registrations that hold for it, until one fails.
-bool ForEachWatching(QudbDb* db, char const* path, auto const& offer) {
+// Offers the update to the registrations that hold for its path, until one fails.
+bool ForEachWatching(QudbDb* db, QudbUpdateInfo const& update, auto const& offer) {
    HSTAA tree = CallbackTreeOf(db);
-   if (HST_GetRoot(&tree)->subtreeCount == 0) return true;
+   if (update.action == QUDB_OP_GET || HST_GetRoot(&tree)->subtreeCount == 0) return true;
    Pool const pool = PoolOf(db);
    Bool exact;
-   for (HSTNode const* node = HSTAA_FindPrefix(&tree, path, &exact); node;
+   for (HSTNode const* node = HSTAA_FindPrefix(&tree, update.path, &exact); node;
         node = pool.At<HSTNode>(node->parent), exact = false) {
       for (QudbCbNode const& watcher : PoolList<QudbCbNode>(pool, node->value)) {
          auto& registration = *pool.NonNullAt<QudbCbEntry>(watcher.registration);
@@ -56,22 +56,24 @@ Notices::~Notices() {
 }
 
 bool Notices::Add(QudbUpdateInfo const& update) {
-   if (update.action == QUDB_OP_GET) return true;
-   bool const dropsNumbers = update.action == QUDB_OP_UNSET && update.seq == 0;
-   auto const offer = [&](QudbCbEntry& each) {
-      return (each.isPeers && (dropsNumbers || update.skip)) || Offer(each, update);
-   };
-   if (!ForEachWatching(_db, update.path, offer)) return false;
-   return !dropsNumbers || update.skip || NoteForPeers(update.path);
+   if (update.action == QUDB_OP_UNSET && update.seq == 0)
+      return AddExceptForPeers(update) && NoteLostNumbers(update.path);
+   return ForEachWatching(_db, update, [&](QudbCbEntry& each) { return Offer(each, update); });
 }
 
-bool Notices::NoteForPeers(char const* root) {
+bool Notices::AddExceptForPeers(QudbUpdateInfo const& update) {
+   return ForEachWatching(_db, update,
+                          [&](QudbCbEntry& each) { return each.isPeers || Offer(each, update); });
+}
+
+bool Notices::NoteLostNumbers(char const* root) {
    auto const tuples = TuplesOf(_db);
    for (Tuple const* tuple : tuples.Within(root)) {
       QudbUpdateInfo const change = {
          .action = QUDB_OP_UNSET, .path = tuples.PathOf(tuple), .seq = NextSeq(tuple)};
-      auto const note = [&](QudbCbEntry& each) { return !each.isPeers || Note(each, change); };
-      if (!ForEachWatching(_db, change.path, note)) return false;
+      if (!ForEachWatching(_db, change,
+                           [&](QudbCbEntry& each) { return !each.isPeers || Note(each, change); }))
+         return false;
    }
    return true;
 }

@@ -18,6 +18,8 @@ public:
 
    // False when the pool is full. The update lives until Post.
    [[nodiscard]] bool Add(QudbUpdateInfo const& update);
+   // For what changes nothing here, such as a write that a peer has refused.
+   [[nodiscard]] bool AddExceptForPeers(QudbUpdateInfo const& update);
    // Also wakes the contexts concerned, and those that wait for any change.
    void Post();
 
@@ -33,8 +35,8 @@ private:
 
    bool Offer(QudbCbEntry& registration, QudbUpdateInfo const& update);
    bool Note(QudbCbEntry& registration, QudbUpdateInfo const& update);
-   // That all tuples at and below `root` have changed.
-   bool NoteForPeers(char const* root);
+   // For peers, an unset with the number 0 changes each tuple at and below its path.
+   bool NoteLostNumbers(char const* root);
    void DropOutdated();
 
    QudbDb* const _db;

@@ -337,9 +337,8 @@ int QudbDbQueueCallbacks(QudbDb* db, QudbUpdateInfo* updates, PoolWord ctxOffset
    if (!lock) return QUDB_E_BAD_STATE;
    BindUpdates(PoolOf(db), updates);
    Notices notices(db, ctxOffset);
-   for (QudbUpdateInfo* update = updates; update; update = update->next) {
-      update->skip = true;  // nothing has changed here, so peers don't hear of it
-      if (!notices.Add(*update)) return NoMemory(PoolOf(db));
+   for (QudbUpdateInfo const* update = updates; update; update = update->next) {
+      if (!notices.AddExceptForPeers(*update)) return NoMemory(PoolOf(db));
    }
    notices.Post();
    return QUDB_S_OK;
