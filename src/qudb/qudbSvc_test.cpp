@@ -191,7 +191,8 @@ TEST(QudbSvc, ASlotIsFreeAgainHoweverItsConnectionEnds) {
    int const port = publisher.Listen();
    Ref<System::Stream> first = Dial(port), second = Dial(port);
    EXPECT_TRUE(IsServed(*first) && IsServed(*second));
-   EXPECT_FALSE(IsServed(*Dial(port)));
+   int64_t const start = System::GetMonotonicTime();
+   for (int i = 0; i < 50; i++) EXPECT_FALSE(IsServed(*Dial(port)));
 
    first->Close();
    EXPECT_TRUE(Eventually([&] { return IsServed(*(first = Dial(port))); }));
@@ -209,7 +210,10 @@ TEST(QudbSvc, ASlotIsFreeAgainHoweverItsConnectionEnds) {
    publisher.service->Exit();
    EXPECT_TRUE(Eventually([&] { return System::Try([&] { Dial(port); }) != "ok"; }));
    pool.End();
-   EXPECT_THAT(publisher.log.Lines(), HasSubstr("Max connections reached (2), closing connection"));
+   int const told =
+      Service::CountIn(publisher.log.Lines(), "Max connections reached (2), closing connection");
+   EXPECT_GE(told, 1);
+   EXPECT_LE(told, 1 + (System::GetMonotonicTime() - start) / 1'000'000);
 }
 
 TEST(QudbSvc, APeerThatIsSilentOrRefusesHoldsUpNobodyElse) {

@@ -91,9 +91,7 @@ TEST(SslServerSocket, PausesWhileNobodyCollects) {
    EXPECT_EQ(last.Get(), "Operation was canceled");
 
    // One client could else roll over all log files.
-   std::string const log = host.pool.End();
-   int told = 0;
-   for (size_t at = 0; (at = log.find("SSL_accept failed", at)) != log.npos; at++) told++;
+   int const told = Service::CountIn(host.pool.End(), "SSL_accept failed");
    EXPECT_GE(told, 1);
    EXPECT_LE(told, 1 + (System::GetMonotonicTime() - start) / 1'000'000);
 }

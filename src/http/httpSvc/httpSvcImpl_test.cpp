@@ -111,9 +111,7 @@ TEST(HttpSvc, OutlivesAShortageOfDescriptors) {
       std::chrono::ceil<std::chrono::seconds>(std::chrono::steady_clock::now() - start);
    EXPECT_THAT(client.Ask("GET / HTTP/1.1\r\n\r\n"), HasSubstr("hello"));
 
-   std::string const log = server.End();
-   int lines = 0;
-   for (size_t at = 0; (at = log.find("accept failure", at)) != std::string::npos; ++at) lines++;
+   int const lines = Service::CountIn(server.End(), "accept failure");
    EXPECT_GE(lines, 1);
    EXPECT_LE(lines, seconds.count());
 }

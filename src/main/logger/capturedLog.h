@@ -7,6 +7,13 @@
 
 namespace Tavrik::Service {
 
+// For tests: how often the log says this.
+inline int CountIn(std::string const& log, std::string const& text) {
+   int count = 0;
+   for (size_t at = 0; (at = log.find(text, at)) != log.npos; at += text.size()) count++;
+   return count;
+}
+
 // For tests: a root logger that writes into memory.
 class CapturedLog {
 public:
