@@ -4,9 +4,13 @@
 
 #include <tavrik/authd/client.h>
 #include <tavrik/authd/server.h>
+#include <tavrik/http/httpSvc.h>
+#include <tavrik/http/proxySvc.h>
 #include <tavrik/lib/connectUnix.h>
 #include <tavrik/lib/connectUtil.h>
 #include <tavrik/lib/id.h>
+#include <tavrik/qudb/qudbSvc.h>
+#include <tavrik/soap/soapSvc.h>
 
 #include "lib/connect/records.h"
 #include "lib/connect/sockets.h"
@@ -20,6 +24,7 @@ namespace {
 
 using namespace Connect::Scripts;
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using Connect::Step;
 using Connect::TestDaemon;
 using Lib::TestCertificate;
@@ -174,6 +179,64 @@ TEST_F(AuthdServer, BothKindsOfAcceptGiveStreamsThatKnowTheirClient) {
          ASSERT_EQ(isAsync ? result.Get() : blocked.get(), "ok");
          EXPECT_EQ(Describe(result.stream), ssl ? "10.0.0.7 ssl" : "10.0.0.7 proxy");
          EXPECT_EQ(ReadSome(result.stream), "hi");
+      }
+   }
+}
+
+// Their connections are Unix sockets.
+TEST_F(AuthdServer, CarriesEveryServiceToLocalClients) {
+   using Stop = std::function<void()>;
+   struct Case {
+      char const* name;
+      std::string question;
+      std::function<Stop()> start;
+   };
+   std::string const get = "GET / HTTP/1.1\r\n\r\n";
+   auto const startHttp = [&]() -> Stop {
+      Ref<Http::HttpSvc> service;
+      CreateHttpSvc(server.Get(), nullptr, service);
+      service->SetRequestHandler(nullptr);
+      service->Start();
+      return [=] { service->Stop(); };
+   };
+   auto const startSoap = [&]() -> Stop {
+      Ref<Http::HttpSvc> http;
+      CreateHttpSvc(server.Get(), nullptr, http);
+      Ref<Soap::SoapSvc> service;
+      CreateSoapSvcOnHttp(nullptr, http.Get(), service);
+      service->Start();
+      return [=] { service->Stop(); };
+   };
+   auto const startProxy = [&]() -> Stop {
+      Ref<Http::ProxySvc> service;
+      Http::CreateReverseHttpProxy(nullptr, server.Get(), nullptr, 443, service);
+      service->Start();
+      return [=] { service->Stop(); };
+   };
+   auto const startDatabase = [&]() -> Stop {
+      Ref<Qudb::QudbSvc> service;
+      Qudb::CreateQudbSvc(Service::GetDefaultLogger(), nullptr, service);
+      service->Init();
+      service->Listen(server.Get());
+      return [=] { service->Exit(); };
+   };
+   for (auto const& [name, question, start] :
+        std::vector<Case>{{"HTTP", get, startHttp},
+                          {"SOAP", get, startSoap},
+                          {"proxy", get, startProxy},
+                          {"database", "7 VERSION1 \n1 11 21 \n1 \n\0"s, startDatabase}}) {
+      for (bool const ssl : {false, true}) {
+         Bind(ssl ? Ssl::TestServerContext() : nullptr);
+         Stop const stop = start();
+         Descriptor const client = HandOver(ssl);
+         Ssl::BarePeer peer(client.Get());
+         char answer;
+         bool const isAnswered =
+            ssl ? peer.Connect() && peer.Write(question) && !peer.Read(1).empty()
+                : write(client.Get(), question.data(), question.size()) > 0 &&
+                     read(client.Get(), &answer, 1) == 1;
+         EXPECT_TRUE(isAnswered) << name << (ssl ? " with TLS" : "");
+         stop();
       }
    }
 }

@@ -51,7 +51,11 @@ static void SetOption(int descriptor, int level, int option) {
 }
 
 void SetNoDelay(int descriptor) {
-   SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY);
+   try {
+      SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY);
+   } catch (SystemException const& error) {
+      if (error.GetErrorCode() != EOPNOTSUPP) throw;
+   }
 }
 
 void SetReuseAddr(int descriptor) {

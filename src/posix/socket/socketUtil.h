@@ -57,6 +57,7 @@ private:
    socklen_t _length = sizeof(_address);
 };
 
+// Unix-domain sockets don't know of such a delay, and stay as they are.
 void SetNoDelay(int descriptor);
 void SetReuseAddr(int descriptor);
 // An IPv6 socket then leaves the same port of IPv4 to another one.
