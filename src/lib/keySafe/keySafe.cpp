@@ -233,10 +233,12 @@ KeySafeError KeySafe_RegenerateUserRing(KeySafe const* safe, KeyLocatorState* st
    *ring = nullptr;
    auto result = std::make_unique<KeySafeUserRing>();
    for (KeyLocator const* pair : PairsOf(safe)) {
-      // A key that can't open may still seal: a public key, or a role's new one.
-      KeyRef const key = FollowAndOpen(state, pair).key;
-      if (!key) continue;
-      if (auto error = KeySafeUserRing_AddLocator(result.get(), FinderOf(pair), key.get()))
+      Followed const followed = FollowAndOpen(state, pair);
+      // A key that can't open may still seal: a public key, or a role's new one. But a passphrase
+      // that doesn't open was mistyped.
+      bool const mistyped = !followed.data && FinderOf(pair)->type == KEYLOCATOR_TYPE_PHRASE;
+      if (!followed.key || mistyped) continue;
+      if (auto error = KeySafeUserRing_AddLocator(result.get(), FinderOf(pair), followed.key.get()))
          return error;
    }
    *ring = result.release();

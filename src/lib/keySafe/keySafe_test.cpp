@@ -114,6 +114,9 @@ TEST(KeySafe, AsksForARoleBeforeAPassphraseAndFindsItsUsersAgain) {
    EXPECT_EQ(KeySafe_Unlock(&person.state, safe, nullptr), 0u);
    EXPECT_EQ(person.asked, std::vector({KEYLOCATOR_TYPE_ROLE, KEYLOCATOR_TYPE_PHRASE}));
    std::unique_ptr<KeySafeUserRing> found;
+   Person hasty({"no locator", "typo"});
+   ASSERT_EQ(KeySafe_RegenerateUserRing(safe, &hasty.state, Out(found)), 0u);
+   EXPECT_TRUE(KeySafeUserRing_IsEmpty(found.get()));
    ASSERT_EQ(KeySafe_RegenerateUserRing(safe, &person.state, Out(found)), 0u);
    EXPECT_EQ(KeySafeUserRing_GetNumKeys(found.get()), 1u);
    EXPECT_EQ(Unseal(Seal(*found), RingOf("open")), 0u);

@@ -58,7 +58,8 @@ TAVRIK_API KeySafeError KeySafe_GetData(KeySafe const* safe, void const** data, 
 TAVRIK_API KeySafeError KeySafe_AddLocators(KeySafe* safe, KeySafeUserRing const* ring);
 // The safe's own list of pairs.
 TAVRIK_API KeyLocator* KeySafe_GetLocators(KeySafe const* safe);
-// A new ring of those of the safe's users whose keys the state can find.
+// A new ring of those of the safe's users whose keys the state can find. A passphrase that doesn't
+// open the safe counts as not found: compare the ring's size before you seal with it.
 TAVRIK_API KeySafeError KeySafe_RegenerateUserRing(KeySafe const* safe, KeyLocatorState* state,
                                                    KeySafeUserRing** ring);
 
