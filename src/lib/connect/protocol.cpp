@@ -170,7 +170,7 @@ std::string TextOf(char const (&field)[size]) {
 }
 
 bool ShakeHands(ConnectParams& params, CnxConnection& cnx, SSLSocketRecord& record) {
-   Lib::EnsureSslStarted();
+   if (!Lib::TryToStartSsl()) return CnxSetError(cnx, CnxErrorNetwork);
    if (params.transport != Transport::kRemote)
       return SSL_Connect(&record) || CnxSetError(cnx, CnxErrorNetwork);
 

@@ -16,10 +16,7 @@ size_t constexpr kOaepOverhead = 42;
 
 // Errors left in the thread's queue would be taken for those of its next SSL connection.
 struct CleanErrorQueue {
-   CleanErrorQueue() {
-      EnsureSslStarted();
-      __wrap_ERR_clear_error();
-   }
+   CleanErrorQueue() { __wrap_ERR_clear_error(); }
    ~CleanErrorQueue() { __wrap_ERR_clear_error(); }
 };
 
@@ -33,6 +30,7 @@ struct Failure {
 // Runs an operation and turns what it throws into its result.
 template <class Operation>
 CryptoError Run(Operation operation, void (*report)(Failure const&, unsigned code) = nullptr) {
+   if (!TryToStartSsl()) return CRYPTO_ERROR_FAILED;
    CleanErrorQueue const queue;
    try {
       return operation();
@@ -315,10 +313,11 @@ CryptoError CryptoRSA_Verify(CryptoKey const* key, CryptoHash const* hash, void 
    int nid;
    if (!HashToNID(hash, &nid)) return CRYPTO_ERROR_INVALID;
    if (digestSize > INT_MAX || signatureSize > INT_MAX) return CRYPTO_ERROR_FAILED;
-   CleanErrorQueue const queue;
-   int const verdict = __wrap_RSA_verify(nid, Bytes(digest), digestSize, Bytes(signature),
-                                         signatureSize, Handle(key));
-   return verdict == 1 ? CRYPTO_ERROR_SUCCESS : CRYPTO_ERROR_FAILED;
+   return Run([&] {
+      int const verdict = __wrap_RSA_verify(nid, Bytes(digest), digestSize, Bytes(signature),
+                                            signatureSize, Handle(key));
+      return verdict == 1 ? CRYPTO_ERROR_SUCCESS : CRYPTO_ERROR_FAILED;
+   });
 }
 
 CryptoError CryptoRSA_Import(void const* data, size_t size, char const* password, CryptoKey** key) {

@@ -1,8 +1,11 @@
+#include <sys/resource.h>
+
 #include <thread>
 
 #include "lib/crypto/testKeys.h"
 #include "lib/misc/scratchDirectory.h"
 #include "lib/ssl/owned.h"
+#include "lib/ssl/start.h"
 
 using namespace Tavrik::Lib;
 
@@ -24,6 +27,18 @@ KeyRef PublicHalf(KeyRef const& key) {
    return half;
 }
 
+}
+
+TEST(Rsa, AFirstUseWithoutDescriptorsFailsAndTheNextWorks) {
+   if (IsSslStarted()) GTEST_SKIP() << "needs a new process";
+   rlimit usual;
+   getrlimit(RLIMIT_NOFILE, &usual);
+   rlimit const none = {0, usual.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &none);
+   KeyRef key;
+   EXPECT_EQ(CryptoKey_Generate(&CryptoCipherRSA_512, Out(key)), CRYPTO_ERROR_FAILED);
+   setrlimit(RLIMIT_NOFILE, &usual);
+   EXPECT_EQ(CryptoKey_Generate(&CryptoCipherRSA_512, Out(key)), CRYPTO_ERROR_SUCCESS);
 }
 
 TEST(Rsa, WorksWithTheOpensslProgram) {

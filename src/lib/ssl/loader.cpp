@@ -3,14 +3,15 @@
 
 #include <cerrno>
 #include <climits>
+#include <stdexcept>
 #include <string>
 #include <type_traits>
 
 #include <tavrik/lib/log.h>
 #include <tavrik/lib/sslWrapper.h>
 
-#include "lib/misc/fatal.h"
 #include "lib/misc/rootRights.h"
+#include "lib/ssl/start.h"
 
 using namespace Tavrik::Lib;
 
@@ -63,8 +64,7 @@ std::string SSLGetModulePath() {
       length = readlink("/proc/self/exe", path, sizeof path - 1);
    }
    if (length < 0) {
-      Warning("SSLGetModulePath: readlink failed: %d\n", errno);
-      NotImplemented();
+      throw std::runtime_error("SSLGetModulePath: readlink failed: " + std::to_string(errno));
    }
    return std::string(path, length);
 }
@@ -81,7 +81,8 @@ void* SSLOpenLibrary(char const* directory, std::string const& name) {
    std::string const path = program.substr(0, program.rfind('/') + 1) + name;
    void* const library = Open(path);
    if (!library) {
-      Panic("SSLLoadSharedLibrary: Failed to load library %s:%s\n", path.c_str(), dlerror());
+      throw std::runtime_error("SSLLoadSharedLibrary: Failed to load library " + path + ":" +
+                               dlerror());
    }
    return library;
 }
@@ -132,7 +133,8 @@ int SetFipsMode(int on) {
 
 }
 
-void SSLLoadSharedLibrary(char const* directory, Bool useSystemLibraries, Bool versionCheck) {
+void Tavrik::Lib::LoadSslLibraries(char const* directory, bool useSystemLibraries,
+                                   bool versionCheck) {
    void* crypto = useSystemLibraries ? OpenSystemCrypto(versionCheck) : nullptr;
    void* ssl = crypto ? Open(kSslName) : nullptr;
    if (!crypto) crypto = SSLOpenLibrary(directory, kCryptoName);
@@ -142,6 +144,12 @@ void SSLLoadSharedLibrary(char const* directory, Bool useSystemLibraries, Bool v
 #define RESOLVE_OR_REPLACE(library, replacement, Result, name, ...) \
    Resolve(name##Fn, library, #name, replacement);
    TAVRIK_OPENSSL_FUNCTIONS(RESOLVE, RESOLVE_OR_REPLACE)
+}
+
+void SSLLoadSharedLibrary(char const* directory, Bool useSystemLibraries, Bool versionCheck) try {
+   LoadSslLibraries(directory, useSystemLibraries, versionCheck);
+} catch (std::runtime_error const& error) {
+   Panic("%s\n", error.what());
 }
 
 void SSLPrintErrors() {

@@ -5,6 +5,7 @@
 #include <climits>
 #include <cstring>
 #include <mutex>
+#include <stdexcept>
 #include <string>
 #include <utility>
 
@@ -47,7 +48,7 @@ Owned<SSL_CTX> NewDefaultContext() {
    Owned<SSL_CTX> context(__wrap_SSL_CTX_new(__wrap_TLS_method()));
    if (!context) {
       SSLPrintErrors();
-      Panic("Error Starting Up SSL context\n");
+      throw std::runtime_error("Error Starting Up SSL context");
    }
    __wrap_SSL_CTX_ctrl(context.get(), SSL_CTRL_MODE,
                        SSL_MODE_AUTO_RETRY | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER, nullptr);
@@ -63,11 +64,12 @@ Owned<SSL_CTX> NewDefaultContext() {
    return context;
 }
 
+// Throws std::runtime_error, and may be tried again.
 void Start(char const* directory, bool useSystemLibraries, bool versionCheck) {
    Layer& layer = TheLayer();
    std::lock_guard guard(layer.lock);
    if (layer.started) return;
-   SSLLoadSharedLibrary(directory, useSystemLibraries, versionCheck);
+   LoadSslLibraries(directory, useSystemLibraries, versionCheck);
    // Must be the first call: OpenSSL else cleans up at exit, while threads still use it.
    __wrap_OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
    __wrap_SSL_library_init();
@@ -76,6 +78,12 @@ void Start(char const* directory, bool useSystemLibraries, bool versionCheck) {
    layer.context = NewDefaultContext();
    layer.peerCheckIndex = __wrap_SSL_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
    layer.started = true;
+}
+
+void StartOrPanic(char const* directory, bool useSystemLibraries, bool versionCheck) try {
+   Start(directory, useSystemLibraries, versionCheck);
+} catch (std::runtime_error const& error) {
+   Panic("%s\n", error.what());
 }
 
 // OpenSSL reports success whatever became of the file. A moment without a free descriptor, or as
@@ -154,7 +162,15 @@ bool UseInChain(SSL_CTX* context, int index, char const* pem) {
 }
 
 void EnsureSslStarted(char const* libraryDirectory, bool versionCheck) {
-   if (!IsSslStarted()) Start(libraryDirectory, true, versionCheck);
+   if (!IsSslStarted()) StartOrPanic(libraryDirectory, true, versionCheck);
+}
+
+bool TryToStartSsl() try {
+   if (!IsSslStarted()) Start(kSslLibraryDirectory, true, true);
+   return true;
+} catch (std::runtime_error const& error) {
+   Warning("%s\n", error.what());
+   return false;
 }
 
 bool IsSslStarted() {
@@ -194,7 +210,8 @@ void SSL_InitEx(SSLLibraryDirectoryFn* getDirectory, char const* defaultDirector
                 Bool useSystemLibraries, Bool versionCheck) {
    if (!IsSslStarted()) {
       HeapText const chosen(getDirectory ? getDirectory(defaultDirectory, key) : nullptr);
-      Start(getDirectory ? chosen.get() : defaultDirectory, useSystemLibraries, versionCheck);
+      StartOrPanic(getDirectory ? chosen.get() : defaultDirectory, useSystemLibraries,
+                   versionCheck);
    }
    SetServerFiles({});
 }

@@ -33,7 +33,7 @@ public:
    ConnectParams* Params() const { return _params.get(); }
 
    int Run(QudbCtx* ctx, IQudbPoll* poll, char const* host, bool requireTls, char* outPath) {
-      EnsureSslStarted();
+      if (!TryToStartSsl()) return Fail(QUDB_E_CONNECT_FAILED);
       if (!_params || !_daemon) return Fail(QUDB_E_NO_MEMORY);
       if (requireTls) Cnx_SetSSLRequired(_daemon.get(), true);
       int result = OpenStream();
