@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -95,6 +96,12 @@ void RepeatFailedReleases() {
       if (!lock.file->RepeatUnlock()) HeldLocks::Get().Add(std::move(lock));
 }
 
+bool IsStillAt(char const* path, Descriptor const& file) {
+   struct stat opened, present;
+   return fstat(file.Get(), &opened) == 0 && stat(path, &present) == 0 &&
+          opened.st_dev == present.st_dev && opened.st_ino == present.st_ino;
+}
+
 LockResult LockAdvisory(char const* path, bool readOnly, Descriptor* holder) {
    Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
    if (!file.IsOpen()) {
@@ -106,6 +113,8 @@ LockResult LockAdvisory(char const* path, bool readOnly, Descriptor* holder) {
       Warning("FILEIO: Cannot lock %s (%s).\n", path, Err_ErrString());
       return kLockError;
    }
+   // Somebody has saved the file since, and holds the lock of the new one or has just let go.
+   if (!IsStillAt(path, file)) return kLockBusy;
    *holder = std::move(file);
    return kLocked;
 }

@@ -221,6 +221,27 @@ TEST_F(FileLockTest, AdvisoryLocksLastUntilTheyAreReleased) {
    EXPECT_EQ(FileLock_Unlock(path.c_str(), kReader), -1);
 }
 
+TEST_F(FileLockTest, AdvisoryLocksGuardAFileThatEachHolderReplaces) {
+   int constexpr kProcesses = 4, kSteps = 1000;
+   FileLock_Init(true, 0, 0);
+   directory.Write("file", "0");
+   std::vector<pid_t> counting;
+   for (int process = 0; process < kProcesses; ++process) {
+      counting.push_back(Start([&] {
+         std::string const own = std::to_string(getpid());
+         for (int step = 0; step < kSteps; ++step) {
+            while (FileLock_Lock(path.c_str(), kWriter) != 1) usleep(10);
+            directory.Write(own, std::to_string(std::stoi(directory.Read("file")) + 1));
+            fs::rename(directory / own, path);
+            FileLock_Unlock(path.c_str(), kWriter);
+         }
+         return 0;
+      }));
+   }
+   for (pid_t each : counting) EXPECT_EQ(Result(each), 0);
+   EXPECT_EQ(directory.Read("file"), std::to_string(kProcesses * kSteps));
+}
+
 TEST_F(FileLockTest, ReadersNeedNoLockWhereNobodyWrites) {
    if (geteuid() != 0) GTEST_SKIP() << "needs root";
    chmod(directory.Path().c_str(), 0755);
