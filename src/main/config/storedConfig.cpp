@@ -12,12 +12,6 @@ namespace Tavrik::Service {
 void StoredConfig::Load() {
    if (!_backend) throw NotSupportedException();
    System::Guard guard(_storageLock);
-   auto const loaded = MakeRef<ConfigRoot>();
-   Finally const replace([&] {
-      System::Guard guard(_root->lock);
-      _root->ReplaceSubtree(loaded.Get());
-   });
-
    Ref<Reader> in;
    try {
       _backend->Open(in);
@@ -28,6 +22,11 @@ void StoredConfig::Load() {
       Warning("The configuration is there but can't be read: %s", error.what());
       return;
    }
+   auto const loaded = MakeRef<ConfigRoot>();
+   Finally const replace([&] {
+      System::Guard guard(_root->lock);
+      _root->ReplaceSubtree(loaded.Get());
+   });
    Finally close([this] { _backend->Close(); });
    Parse(in.Get(), loaded.Get());
 }

@@ -63,9 +63,9 @@ TEST_F(StoredConfigTest, LeavesAnotherSaversReadOnlyFileAlone) {
    EXPECT_EQ(Stored(), "/a = \"1\"\n");
 }
 
-TEST_F(StoredConfigTest, AMissingFileIsEmptyAndAnUnreadableOneIsReported) {
+TEST_F(StoredConfigTest, AFileThatCantBeOpenedChangesNothingAndIsReportedUnlessMissing) {
    testing::internal::CaptureStderr();
-   EXPECT_EQ(Loaded(CreateFlatFileConfig), "");
+   EXPECT_EQ(Loaded(CreateFlatFileConfig), "old=setting");
    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 
    Store("a = \"1\"");
@@ -73,7 +73,7 @@ TEST_F(StoredConfigTest, AMissingFileIsEmptyAndAnUnreadableOneIsReported) {
    chmod(directory.Path().c_str(), 0755);
    ASSERT_EQ(geteuid() == 0 ? seteuid(65534) : 0, 0);
    testing::internal::CaptureStderr();
-   EXPECT_EQ(Loaded(CreateFlatFileConfig), "");
+   EXPECT_EQ(Loaded(CreateFlatFileConfig), "old=setting");
    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(path));
    seteuid(getuid());
 }

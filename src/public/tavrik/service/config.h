@@ -17,8 +17,8 @@ public:
    class View;
 
    // Replaces the tree by what is stored, in one step at the end. A file that is missing or can't
-   // be opened gives an empty tree; one in the wrong format throws, and only what could be read of
-   // it is there.
+   // be opened leaves the tree as it was; one in the wrong format throws, and only what could be
+   // read of it is there.
    virtual void Load() = 0;
    // Stores the whole tree. Failures throw and leave the stored one as it was, and so does a crash.
    virtual bool Flush() = 0;
