@@ -1,11 +1,9 @@
 #include <sys/io.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <climits>
-#include <csignal>
 
 #include <tavrik/lib/err.h>
 #include <tavrik/lib/hostInfo.h>
@@ -14,27 +12,11 @@
 #include "lib/misc/heapText.h"
 #include "lib/misc/rootRights.h"
 #include "posix/process/childProcess.h"
-#include "posix/process/closeDescriptors.h"
 
 void Hostinfo_ResetProcessState(int const* keepDescriptors, int count) {
-   struct sigaction defaults = {};
-   defaults.sa_handler = SIG_DFL;
-   defaults.sa_flags = SA_RESTART;
-   sigfillset(&defaults.sa_mask);
-   for (int signal = 1; signal <= 64; ++signal) sigaction(signal, &defaults, nullptr);
-   // The program would inherit what this thread blocks, and could not be ended.
-   sigset_t none;
-   sigemptyset(&none);
-   sigprocmask(SIG_SETMASK, &none, nullptr);
-
-   Tavrik::System::CloseDescriptorsExcept(keepDescriptors, count);
-
-   rlimit addressSpace;
-   if (getrlimit(RLIMIT_AS, &addressSpace) == 0) {
-      addressSpace.rlim_cur = addressSpace.rlim_max;
-      setrlimit(RLIMIT_AS, &addressSpace);
-   }
-   // Only a host program can have raised it; containers refuse the call.
+   Tavrik::System::ResetChild(keepDescriptors, count);
+   // Only a host program can have raised it; containers refuse the call, and the lists of system
+   // calls that service managers allow may end whoever makes it: so no child of the library's does.
    iopl(0);
 }
 

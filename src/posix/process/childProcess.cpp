@@ -1,14 +1,15 @@
 #include "posix/process/childProcess.h"
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
 
-#include <tavrik/lib/hostInfo.h>
 #include <tavrik/lib/id.h>
 
 #include "posix/process/blockedSignals.h"
+#include "posix/process/closeDescriptors.h"
 
 namespace Tavrik::System {
 
@@ -38,7 +39,7 @@ bool BecomeEffectiveUser() {
       if (pid_t const grandchild = _Fork()) _exit(grandchild == -1 ? 1 : 0);
    }
    if (UseDescriptors(program.descriptors)) {
-      Hostinfo_ResetProcessState(nullptr, 0);
+      ResetChild(nullptr, 0);
       if ((program.keepsRealUser || BecomeEffectiveUser()) &&
           (!program.directory || chdir(program.directory) == 0)) {
          auto const run = program.searched ? execvpe : execve;
@@ -48,6 +49,26 @@ bool BecomeEffectiveUser() {
    _exit(127);
 }
 
+}
+
+void ResetChild(int const* keptDescriptors, int count) {
+   struct sigaction defaults = {};
+   defaults.sa_handler = SIG_DFL;
+   defaults.sa_flags = SA_RESTART;
+   sigfillset(&defaults.sa_mask);
+   for (int signal = 1; signal <= 64; ++signal) sigaction(signal, &defaults, nullptr);
+   // The program would inherit what this thread blocks, and could not be ended.
+   sigset_t none;
+   sigemptyset(&none);
+   sigprocmask(SIG_SETMASK, &none, nullptr);
+
+   CloseDescriptorsExcept(keptDescriptors, count);
+
+   rlimit addressSpace;
+   if (getrlimit(RLIMIT_AS, &addressSpace) == 0) {
+      addressSpace.rlim_cur = addressSpace.rlim_max;
+      setrlimit(RLIMIT_AS, &addressSpace);
+   }
 }
 
 pid_t StartChild(ChildProgram const& program) {

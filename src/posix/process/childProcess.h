@@ -23,6 +23,10 @@ struct ChildProgram {
    bool keepsRealUser = false;  // else the effective user and group become the real ones too
 };
 
+// For a child between fork and exec: default signal actions, an empty mask, no limit of its own on
+// memory, and no descriptors but the first three and the given ones.
+void ResetChild(int const* keptDescriptors, int count);
+
 // Returns the child's id, or -1 with errno set. The child acts as the user that the calling thread
 // acts as. It ends with 127 when the program can't be run.
 pid_t StartChild(ChildProgram const& program);

@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "lib/misc/callFilter.h"
 #include "posix/process/ReaperMgr.h"
 #include "posix/process/sysCommandPosix.h"
 #include "posix/process/testCommand.h"
@@ -178,6 +179,13 @@ TEST_F(SoakNativeWaitpid, ForgetsTheOldestOfManyStatuses) {
    for (pid_t child : children) AwaitCollection(child);
    EXPECT_EQ(Wait(children.front()), "ECHILD");
    EXPECT_EQ(Wait(children.back()), "ended 3");
+}
+
+// Service managers set such filters.
+TEST(NativeSystem, RunsUnderAFilterThatEndsWhoeverAsksForPorts) {
+   if (!Lib::FilterCall(SYS_iopl, SECCOMP_RET_KILL_PROCESS))
+      GTEST_SKIP() << "needs filters of system calls";
+   EXPECT_EQ(FromLibrary(&std::system, "system")("exit 0"), 0);
 }
 
 // Everybody in the process gets it in place of the platform's.
