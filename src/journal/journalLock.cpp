@@ -15,6 +15,7 @@ namespace Tavrik::Service {
 namespace {
 
 constexpr int64_t kPatienceMicroseconds = 5'000'000;
+constexpr char kReaders[] = ".READLOCK";
 constexpr useconds_t kShortestPause = 500, kLongestPause = 20'000;
 
 time_t SystemStart() {
@@ -34,8 +35,10 @@ bool RemoveIfOlderThanSystem(std::string const& name) {
 
 }
 
-JournalLock::JournalLock(std::string path, Mode mode)
-   : _path(std::move(path)), _mode(mode), _result(Try()) {
+JournalLock::JournalLock(std::string path, Mode mode) : _path(std::move(path)), _mode(mode) {
+   // Another reader would date the list anew, and so keep the old record in it for ever.
+   if (_mode == kRead) RemoveIfOlderThanSystem(_path + kReaders);
+   _result = Try();
    int64_t const deadline = System::GetMonotonicTime() + kPatienceMicroseconds;
    for (useconds_t pause = kShortestPause;
         _result == kBusy && System::GetMonotonicTime() < deadline;
@@ -46,7 +49,7 @@ JournalLock::JournalLock(std::string path, Mode mode)
    if (_result == kHeld) return;
 
    bool removed = false;
-   for (char const* suffix : {".MULTILOCK", ".WRITELOCK", ".READLOCK"})
+   for (char const* suffix : {".MULTILOCK", ".WRITELOCK", kReaders})
       removed |= RemoveIfOlderThanSystem(_path + suffix);
    if (removed) _result = Try();
 }

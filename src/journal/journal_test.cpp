@@ -6,6 +6,7 @@
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include <random>
@@ -14,6 +15,7 @@
 #include <tavrik/finally.h>
 #include <tavrik/lib/fileLock.h>
 
+#include "lib/misc/callFilter.h"
 #include "lib/misc/scratchDirectory.h"
 #include "main/logger/capturedLog.h"
 
@@ -228,6 +230,17 @@ TEST_F(JournalTest, ARefusedStepChangesNothing) {
    EXPECT_THAT(Steps(journal), ElementsAre(-4, -7, 2));
 }
 
+TEST_F(NativeJournalTest, AStepThatCantBeFlushedIsTakenBack) {
+   auto const journal = New();
+   journal->AddIntFieldEntry("n", 1);
+   std::string const path = directory / journal->GetJrnlId();
+   std::string const before = directory.Read(journal->GetJrnlId());
+   if (!Lib::FilterCall(SYS_fdatasync, SECCOMP_RET_ERRNO | EIO))
+      GTEST_SKIP() << "needs filters of system calls";
+   EXPECT_EQ(Failure([&] { journal->AddIntFieldEntry("n", 2); }), "Failed to write to " + path);
+   EXPECT_TRUE(directory.Read(journal->GetJrnlId()) == before);
+}
+
 TEST_F(WordSizeJournalTest, ADamagedEntryFailsTheWholeReading) {
    std::string const corrupt = "Record is corrupt -- journal might be corrupt";
    std::string const longText = "Buffer is too small for string deserialization";
@@ -334,11 +347,15 @@ TEST_F(JournalTest, WaitsForALockThatIsHeld) {
 }
 
 TEST_F(JournalTest, ALockFromBeforeTheSystemsStartIsRemoved) {
-   directory.Write("j", Start("j") + IntField(1));
-   timespec const longAgo[] = {{1000, 0}, {1000, 0}};
-   utimensat(AT_FDCWD, directory.Write("j.WRITELOCK", "1\n").c_str(), longAgo, 0);
-   EXPECT_THAT(Steps(Reopen()), ElementsAre(1));
-   EXPECT_EQ(CountFiles(directory.Path()), 1);
+   for (char const* lock : {"j.WRITELOCK", "j.READLOCK"}) {
+      SCOPED_TRACE(lock);
+      directory.Write("j", Start("j") + IntField(1));
+      timespec const longAgo[] = {{1000, 0}, {1000, 0}};
+      utimensat(AT_FDCWD, directory.Write(lock, "1\n").c_str(), longAgo, 0);
+      EXPECT_THAT(Steps(Reopen()), ElementsAre(1));
+      EXPECT_EQ(CountFiles(directory.Path()), 1);
+      EXPECT_EQ(Failure([&] { End(Reopen()); }), "none");
+   }
 }
 
 TEST_F(NativeJournalTest, AFullDiskStopsNoRecovery) {
