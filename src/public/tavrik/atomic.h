@@ -12,7 +12,8 @@ namespace Tavrik {
 
 inline void FenceAfterAtomic() {
 #if defined(__x86_64__) || defined(__i386__)
-   if (AtomicUseFence) __builtin_ia32_lfence();
+   // Not the compiler's own function, which a 32-bit program has only with SSE2.
+   if (AtomicUseFence) __asm__ volatile("lfence" ::: "memory");
 #endif
 }
 
