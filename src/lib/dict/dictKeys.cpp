@@ -62,6 +62,11 @@ bool Tavrik::Lib::DictionaryEncryptData(DictKeys const& keys, std::string_view p
    return true;
 }
 
+bool Dictionary::IsLocked() const {
+   DictEntry const* safe = Find(kSafeName);
+   return safe && (safe->onLine || (!keys.safe && safe->level != DictDefault));
+}
+
 Bool Dictionary_IsEncrypted(Dictionary const* dict) {
    return dict->keys.safe ||
           (Dictionary_IsDefined(dict, kDataName) && Dictionary_IsDefined(dict, kSafeName));
@@ -77,7 +82,7 @@ Bool Dictionary_Rekey(Dictionary* dict, KeySafeUserRing const* userRing) {
                     KeySafe_Seal(userRing, Out(keys.key), Out(keys.safe), nullptr, nullptr))) {
       return false;
    }
-   if (!Dictionary_NotSet(dict, kSafeName)) {
+   if (dict->IsLocked()) {
       Warning("Dictionary_Rekey called on a locked, encrypted dictionary.");
       Dictionary_Unset(dict, kSafeName);
       Dictionary_Unset(dict, kDataName);
@@ -88,7 +93,7 @@ Bool Dictionary_Rekey(Dictionary* dict, KeySafeUserRing const* userRing) {
 
 Bool Dictionary_Unlock(Dictionary* dict, KeyLocatorState* locatorState,
                        KeySafeUserRing const* userRing, int level) {
-   if (dict->keys.safe || Dictionary_NotSet(dict, kSafeName)) return true;
+   if (!dict->IsLocked()) return true;
    if (!locatorState && !userRing) return false;
    DictKeys keys;
    std::string_view const safe = TextOf(dict, kSafeName);
@@ -96,7 +101,7 @@ Bool Dictionary_Unlock(Dictionary* dict, KeyLocatorState* locatorState,
                       Out(keys.key)))
       return false;
    Received plain;
-   if (!Dictionary_NotSet(dict, kDataName) &&
+   if (Dictionary_IsDefined(dict, kDataName) &&
        !Decrypt(keys.key.get(), TextOf(dict, kDataName), plain))
       return false;
    KeepOnlyMarked(dict);

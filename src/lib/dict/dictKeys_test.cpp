@@ -81,6 +81,20 @@ TEST_F(EncryptedDictionary, TakesNothingFromTheClearLines) {
    EXPECT_EQ(SaveInTheClear(), "\n");
 }
 
+TEST_F(EncryptedDictionary, AFileIsLockedWhateverKeysAndLevelItMeets) {
+   std::string const forged = directory.Write("file", stored + "admin = yes\n");
+   for (int level : {DictExplicit, DictDefault}) {
+      SCOPED_TRACE(level);
+      Dictionary_ClearPreserveKeys(&dict);
+      ASSERT_TRUE(Dictionary_Append(&dict, forged.c_str(), level));
+      EXPECT_FALSE(Dictionary_Unlock(&dict, nullptr, nullptr, level));
+      ASSERT_TRUE(Dictionary_Unlock(&dict, nullptr, ring.get(), level));
+      EXPECT_STREQ(Dictionary_GetAsString(&dict, "password"), "hunter2");
+      EXPECT_FALSE(Dictionary_IsDefined(&dict, "admin"));
+      Dictionary_Clear(&dict);
+   }
+}
+
 TEST_F(EncryptedDictionary, WhatWasMarkedBeforeTheUnlockWins) {
    Load(stored);
    Dictionary_Set(&dict, "new", DictString | DictClearTextMark, "title");

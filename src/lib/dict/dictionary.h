@@ -64,6 +64,8 @@ void ReadDecrypted(Dictionary& dict, std::string_view text, int level);
 struct Dictionary {
    Tavrik::Lib::DictEntry* Find(char const* name) const;
    Tavrik::Lib::DictEntry& Add(char const* name, Tavrik::Lib::DictValue value, int level);
+   // Whether it holds a key safe that was not unlocked. One from a line of a file never was.
+   bool IsLocked() const;
    // All but the keys.
    void Clear();
 
