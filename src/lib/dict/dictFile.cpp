@@ -197,15 +197,11 @@ private:
    bool _needsGap = false;  // before the next entry
 };
 
-bool IsNew(DictEntry const& entry) {
-   return entry.level == DictExplicit && !entry.onLine;
-}
-
 Secret DictWriter::PlainFile() {
    for (; AtComment(); ++_next) AppendLine(_next->text.View(), _text);
    if (_next == _dict.lines.end()) WriteEntries([](DictEntry const& e) { return e.header; });
    WriteRemainingLines();
-   WriteEntries([](DictEntry const& e) { return IsNew(e) && !e.header; });
+   WriteEntries([](DictEntry const& e) { return e.IsNew() && !e.header; });
    return Finish();
 }
 
@@ -217,7 +213,7 @@ std::optional<Secret> DictWriter::EncryptedFile() {
    Secret file = std::exchange(_text, {});
 
    WriteRemainingLines();
-   WriteEntries(IsNew);
+   WriteEntries([](DictEntry const& e) { return e.IsNew(); });
    if (!DictionaryEncryptData(_dict.keys, Finish().View(), file)) return {};
    return file;
 }

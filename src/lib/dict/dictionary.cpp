@@ -94,7 +94,7 @@ namespace Tavrik::Lib {
 DictValue& DictEntry::ReadAs(int type) {
    if (value.IsText() && type == DictAny) return value;
    // What the program has set is written from the value, and must not be lost to a failed reading.
-   if (value.Type() == DictAny && (!modified || Suits(*this, type))) ConvertTo(type);
+   if (value.Type() == DictAny && (!(modified || IsNew()) || Suits(*this, type))) ConvertTo(type);
    if (value.Type() == type) return value;
    DictValue converted = Convert(value, type == DictAny ? DictString : type, name);
    // An equal copy stays: the caller of an earlier read may still use its text.

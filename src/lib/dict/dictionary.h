@@ -23,6 +23,8 @@ struct DictEntry {
    void ConvertTo(int type);
    void ReplaceValue(DictValue newValue);
    bool IsMarked() const { return header || clearText; }
+   // To be saved, though no line of the file defines it yet.
+   bool IsNew() const { return level == DictExplicit && !onLine; }
 
    std::string const name;  // the index refers to it
    DictValue value;

@@ -205,8 +205,13 @@ TEST_F(DictionaryTest, ANameReadAsTwoTypesIsConverted) {
 
    Dict_SetString(&dict, "fast", "s");
    Dict_SetAny(&dict, "fast", "a");
-   for (char const* name : {"n", "s", "a"}) EXPECT_FALSE(Dict_GetBool(&dict, true, "%s", name));
-   EXPECT_EQ(Save(), "n = \"42\"\ns = \"fast\"\na = \"fast\"\n") << "reading changes nothing";
+   Dictionary source;
+   Dict_SetAny(&source, "fast", "u");
+   Dictionary_Update(&dict, &source);
+   for (char const* name : {"n", "s", "a", "u"})
+      EXPECT_FALSE(Dict_GetBool(&dict, true, "%s", name));
+   EXPECT_EQ(Save(), "n = \"42\"\ns = \"fast\"\na = \"fast\"\nu = \"fast\"\n")
+      << "reading changes nothing";
 }
 
 TEST_F(DictionaryTest, ValuesOfAnotherTypeStay) {
