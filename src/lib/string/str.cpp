@@ -107,13 +107,15 @@ char* Str_Asprintf(size_t* length, char const* format, ...) {
 }
 
 int Str_Vsnwprintf(wchar_t* buffer, size_t size, wchar_t const* format, va_list arguments) {
-   return vswprintf(buffer, size, format, arguments);
+   int length = vswprintf(buffer, size, format, arguments);
+   if (length < 0 && size > 0) buffer[size - 1] = L'\0';
+   return length;
 }
 
 int Str_Snwprintf(wchar_t* buffer, size_t size, wchar_t const* format, ...) {
    va_list arguments;
    va_start(arguments, format);
-   int length = vswprintf(buffer, size, format, arguments);
+   int length = Str_Vsnwprintf(buffer, size, format, arguments);
    va_end(arguments);
    return length;
 }

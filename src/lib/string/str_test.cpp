@@ -32,6 +32,8 @@ TEST(Str, BoundCountsTheTerminator) {
 
    wchar_t wide[8];
    EXPECT_STREQ(Str_Wcscat(Str_Wcscpy(wide, L"abc", 8), L"defg", 8), L"abcdefg");
+   EXPECT_LT(Str_Snwprintf(wide, 4, L"%d", 123456), 0);
+   EXPECT_STREQ(wide, L"123");
 }
 
 TEST(StrDeathTest, OverflowEndsTheProcess) {
