@@ -82,35 +82,50 @@ uint32_t NumberIn(std::string_view bytes) {
    return number;
 }
 
-// At any depth of a DER text.
-uint32_t LargestInteger(std::string_view der) {
-   uint8_t constexpr kInteger = 0x02, kConstructed = 0x20, kLongLength = 0x80;
+// That an encrypted key asks for, in DER. They are its only large number; but scrypt does as many
+// as the product of its numbers.
+uint32_t RoundsIn(std::string_view der) {
+   uint8_t constexpr kInteger = 0x02, kObjectId = 0x06, kConstructed = 0x20, kLongLength = 0x80;
+   std::string_view constexpr kScrypt = "\x2b\x06\x01\x04\x01\xda\x47\x04\x0b";
    auto const take = [&](size_t count) {
       std::string_view const taken = der.substr(0, count);
       der.remove_prefix(taken.size());
       return taken;
    };
    uint32_t largest = 0;
+   uint64_t product = 1;
+   bool isScrypt = false;
    while (!der.empty()) {
       uint32_t const tag = NumberIn(take(1));
       uint32_t length = NumberIn(take(1));
       if (length & kLongLength) length = NumberIn(take(length - kLongLength));
       if (tag & kConstructed) continue;
       std::string_view const content = take(length);
-      if (tag == kInteger) largest = std::max(largest, NumberIn(content));
+      isScrypt |= tag == kObjectId && content == kScrypt;
+      if (tag != kInteger) continue;
+      uint32_t const number = NumberIn(content);
+      largest = std::max(largest, number);
+      product = std::min<uint64_t>(product * std::max(number, 1u), UINT32_MAX);
    }
-   return largest;
+   return isScrypt ? uint32_t(product) : largest;
 }
 
-// OpenSSL does as many rounds as an encrypted key asks for, and they are its only large number.
-bool AsksForTooManyRounds(std::string_view pem) {
-   std::string_view constexpr kBegin = "-----BEGIN ENCRYPTED PRIVATE KEY-----";
-   for (size_t start; (start = pem.find(kBegin)) != pem.npos;) {
-      pem.remove_prefix(start + kBegin.size());
-      auto const der = DecodeBase64(Secret(pem.substr(0, pem.find('-'))).c_str());
-      if (der && LargestInteger(der->View()) > kMaxStoredRounds) return true;
+// OpenSSL does as many rounds as an encrypted key asks for. So its own reader of blocks has to say
+// what it will find there: any other could be deceived. True also where that can't be told.
+bool MayAskForTooManyRounds(std::string_view pem) {
+   Owned<BIO> const text = OpenText(pem);
+   char *name, *header;
+   unsigned char* data;
+   for (long size; __wrap_PEM_read_bio(text.get(), &name, &header, &data, &size);) {
+      Owned<char> const ownedName(name), ownedHeader(header);
+      Owned<unsigned char> const ownedData(data);
+      bool const tooMany = std::string_view(name) == PEM_STRING_PKCS8 &&
+                           (*header || RoundsIn(ViewOf(data, size)) > kMaxStoredRounds);
+      Wipe(data, size);  // may be a key in the clear
+      if (tooMany) return true;
    }
-   return false;
+   __wrap_ERR_clear_error();
+   return !__wrap_BIO_ctrl(text.get(), BIO_CTRL_EOF, 0, nullptr);
 }
 
 struct ReadKey {
@@ -119,7 +134,7 @@ struct ReadKey {
 };
 
 ReadKey ReadPem(std::string_view pem, char const* password) {
-   if (password && AsksForTooManyRounds(pem)) password = nullptr;
+   if (password && MayAskForTooManyRounds(pem)) password = nullptr;
    Owned<RSA> rsa(__wrap_PEM_read_bio_RSAPrivateKey(OpenText(pem).get(), nullptr, GivePassword,
                                                     const_cast<char*>(password)));
    if (rsa) return {std::move(rsa), true};
@@ -151,7 +166,8 @@ Secret PrivatePem(RSA* rsa, char const* password = nullptr) {
    return Written("PEM_write_bio_PKCS8PrivateKey", [&](BIO* bio) {
       EVP_CIPHER const* cipher = password ? __wrap_EVP_aes_128_cbc() : nullptr;
       size_t const length = password ? std::strlen(password) : 0;
-      return length <= INT_MAX &&
+      // No import could use a longer one.
+      return length <= PEM_BUFSIZE &&
              __wrap_PEM_write_bio_PKCS8PrivateKey(bio, key.get(), cipher, password, length,
                                                   GivePassword, nullptr);
    });

@@ -71,7 +71,8 @@ TEST(Rsa, WorksWithTheOpensslProgram) {
 TEST(Rsa, AnEncryptedKeyNeedsItsPassword) {
    KeyRef const key = NewKey(&CryptoCipherRSA_512);
    KeyRef read;
-   for (char const* password : {"pw", ""}) {
+   std::string const longest(1024, 'x');
+   for (char const* password : {"pw", "", longest.c_str()}) {
       std::string const text = Export(key, password);
       EXPECT_EQ(Import(text, "no", read), CRYPTO_ERROR_FAILED);
       EXPECT_EQ(CryptoKey_Create(key->cipher, text.data(), text.size(), Out(read)),
@@ -80,18 +81,27 @@ TEST(Rsa, AnEncryptedKeyNeedsItsPassword) {
       EXPECT_EQ(KeyData(read.get()), KeyData(key.get()));
    }
    EXPECT_EQ(Import(Export(key, "pw"), nullptr, read), CRYPTO_ERROR_FAILED);
+   Received<char> text;
+   EXPECT_EQ(CryptoKey_Export(key.get(), (longest + "x").c_str(), &text.data, &text.size),
+             CRYPTO_ERROR_FAILED);
 }
 
 // Else a stored text keeps its reader busy for many minutes, even one who has no password.
-TEST(WordSizeRsa, AKeyThatAsksForTwoBillionRoundsFailsAtOnce) {
-   KeyRef key;
-   EXPECT_EQ(Import("-----BEGIN ENCRYPTED PRIVATE KEY-----\n"
-                    "MGwwWAYJKoZIhvcNAQUNMEswKgYJKoZIhvcNAQUMMB0EB3NhbHRzYWwCBH////8w\n"
-                    "DAYIKoZIhvcNAgkFADAdBglghkgBZQMEASoEEEL+1VlHxytiPIjC547ATykEEAAA\n"
-                    "AAAAAAAAAAAAAAAAAAA=\n"
-                    "-----END ENCRYPTED PRIVATE KEY-----\n",
-                    nullptr, key),
-             CRYPTO_ERROR_FAILED);
+TEST(WordSizeRsa, AKeyThatAsksForBillionsOfRoundsFailsAtOnce) {
+   std::string const begin = "-----BEGIN ENCRYPTED PRIVATE KEY-----\n";
+   std::string const end = "-----END ENCRYPTED PRIVATE KEY-----\n";
+   std::string const pbkdf2 =
+      "MGwwWAYJKoZIhvcNAQUNMEswKgYJKoZIhvcNAQUMMB0EB3NhbHRzYWwCBH////8w\n"
+      "DAYIKoZIhvcNAgkFADAdBglghkgBZQMEASoEEEL+1VlHxytiPIjC547ATykEEAAA\n"
+      "AAAAAAAAAAAAAAAAAAA=\n";
+   std::string const scrypt =
+      "MGYwUgYJKoZIhvcNAQUNMEUwJAYJKwYBBAHaRwQLMBcECHNhbHRzYWx0AgMBAAAC\n"
+      "AQICAwD96DAdBglghkgBZQMEAQIEEAAAAAAAAAAAAAAAAAAAAAAEEAAAAAAAAAAA\n"
+      "AAAAAAAAAAA=\n";
+   for (std::string const& block : {pbkdf2, "A-Header: line\n\n" + pbkdf2, scrypt}) {
+      KeyRef key;
+      EXPECT_EQ(Import(begin + block + end, nullptr, key), CRYPTO_ERROR_FAILED);
+   }
 }
 
 TEST(WordSizeRsa, ThePublicHalfVerifiesAndEncryptsOnly) {

@@ -18,6 +18,7 @@ struct OpenSslFree {
    void operator()(SSL* ssl) const { __wrap_SSL_free(ssl); }
    void operator()(SSL_CTX* context) const { __wrap_SSL_CTX_free(context); }
    void operator()(X509* certificate) const { __wrap_X509_free(certificate); }
+   void operator()(char* text) const { __wrap_CRYPTO_free(text, __FILE__, __LINE__); }
    void operator()(unsigned char* bytes) const { __wrap_CRYPTO_free(bytes, __FILE__, __LINE__); }
 };
 

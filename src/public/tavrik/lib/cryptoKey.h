@@ -135,7 +135,8 @@ TAVRIK_API CryptoError CryptoKey_VerifyFinish(CryptoHashState* state, CryptoKey 
 
 // Keys as text, under a password or with null in the clear: PEM for RSA, else the default form
 // "type=key:cipher=...:key=...". `size` doesn't count the NUL. Import tries all forms and reports
-// the failure of the last. Nothing ever asks on the terminal.
+// the failure of the last. Nothing ever asks on the terminal. An RSA key's password has 1,024 bytes
+// at most.
 TAVRIK_API CryptoError CryptoKey_Export(CryptoKey const* key, char const* password, char** text,
                                         size_t* size);
 TAVRIK_API CryptoError CryptoKey_Import(void const* data, size_t size, char const* password,

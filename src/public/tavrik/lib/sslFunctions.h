@@ -188,6 +188,7 @@
    F(crypto, int, ASN1_STRING_to_UTF8, unsigned char**, ASN1_STRING const*) \
    \
    /* PEM coding */ \
+   F(crypto, int, PEM_read_bio, BIO*, char**, char**, unsigned char**, long*) \
    F(crypto, X509*, PEM_read_bio_X509, BIO*, X509**, pem_password_cb*, void*) \
    F(crypto, EVP_PKEY*, PEM_read_bio_PrivateKey, BIO*, EVP_PKEY**, pem_password_cb*, void*) \
    F(crypto, EVP_PKEY*, PEM_read_bio_PUBKEY, BIO*, EVP_PKEY**, pem_password_cb*, void*) \
