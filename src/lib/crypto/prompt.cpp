@@ -10,7 +10,6 @@
 
 #include <tavrik/lib/cryptoPassword.h>
 #include <tavrik/lib/log.h>
-#include <tavrik/lib/stdIo.h>
 
 #include "lib/misc/secret.h"
 
@@ -18,7 +17,7 @@ using namespace Tavrik::Lib;
 
 namespace {
 
-int constexpr kSignals[] = {SIGINT, SIGTERM, SIGTSTP};
+int constexpr kSignals[] = {SIGINT, SIGQUIT, SIGTERM, SIGTSTP};
 
 // While it lives, the signals that would leave the terminal without echo only end the wait for
 // input; then they are sent again. Blocking them wouldn't do: any thread may get them.
@@ -87,7 +86,6 @@ public:
          return;
       }
       __fpurge(stdin);
-      clearerr(stdin);
    }
 
    ~EchoOff() {
@@ -108,24 +106,39 @@ void Say(char const* text) {
    fflush(stderr);
 }
 
+// Null at the end of the input, or when a signal came first. Waits before every byte: Ctrl-D hands
+// over what may be half a line.
+SecretText ReadLine(DeferredSignals& signals) {
+   Secret line;
+   while (signals.WaitForInput()) {
+      char next;
+      ssize_t const count = TEMP_FAILURE_RETRY(read(STDIN_FILENO, &next, 1));
+      if (count < 0 || (count == 0 && line.empty())) break;
+      if (count == 1 && next != '\n') {
+         line.Append(next);
+         continue;
+      }
+      if (line.View().ends_with('\r')) line.Resize(line.size() - 1);
+      return SecretText(line.ReleaseText());
+   }
+   return nullptr;
+}
+
 SecretText ReadPassword(char const* prompt) {
    for (;;) {
       DeferredSignals signals;
       EchoOff const echoOff;
       if (!echoOff) return nullptr;
       if (prompt) Say(prompt);
-      char* line;
-      bool const gotLine =
-         signals.WaitForInput() && StdIO_ReadNextLine(stdin, &line, 0, nullptr) == 2;
+      SecretText line = ReadLine(signals);
       Say("\n");
-      if (gotLine) return SecretText(line);
-      if (!signals.OnlySuspends()) return nullptr;
+      if (line || !signals.OnlySuspends()) return line;
    }
 }
 
 }
 
-char* Crypto_GetPassword(char const* prompt, Bool confirm) {
+char* Crypto_GetPassword(char const* prompt, Bool confirm) try {
    for (;;) {
       SecretText first = ReadPassword(prompt);
       if (!confirm || !first || !*first) return first.release();
@@ -134,4 +147,6 @@ char* Crypto_GetPassword(char const* prompt, Bool confirm) {
       if (std::strcmp(first.get(), second.get()) == 0) return first.release();
       Say("no match\n");
    }
+} catch (std::bad_alloc const&) {
+   return nullptr;
 }

@@ -1,5 +1,6 @@
 #include <poll.h>
 #include <pty.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <csignal>
@@ -82,10 +83,16 @@ TEST_F(PasswordPrompt, TheEndOfInputGivesNone) {
 }
 
 TEST_F(PasswordPrompt, ASignalEndsTheProcessWithTheEchoBack) {
-   Start();
-   Expect("pw: ");
-   EXPECT_FALSE(Echoes());
-   kill(child, SIGTERM);
-   EXPECT_EQ(WTERMSIG(Status()), SIGTERM);
-   EXPECT_TRUE(Echoes());
+   rlimit const noCore = {0, 0};
+   setrlimit(RLIMIT_CORE, &noCore);
+   for (auto [typed, signal] : {std::pair{"", SIGTERM}, {"", SIGQUIT}, {"half\4", SIGINT}}) {
+      Start();
+      Expect("pw: ");
+      EXPECT_FALSE(Echoes());
+      Type(typed);
+      usleep(50'000);  // for the child to read it
+      kill(child, signal);
+      EXPECT_EQ(WTERMSIG(Status()), signal);
+      EXPECT_TRUE(Echoes());
+   }
 }

@@ -42,9 +42,9 @@ TAVRIK_API CryptoError Crypto_PasswordUnwrapData(void const* password, size_t pa
 
 // Reads a line without echo from the terminal on standard input; the prompt, if any, goes to
 // standard error. With `confirm`, asks until a line is empty or is repeated. A new text, or null
-// without a terminal and at the end of the input. SIGINT, SIGTERM and SIGTSTP take effect once the
-// echo is back; a process that lives on gets null, or after SIGTSTP is asked again. One thread at a
-// time.
+// without a terminal and at the end of the input. SIGINT, SIGQUIT, SIGTERM and SIGTSTP take effect
+// once the echo is back; a process that lives on gets null, or after SIGTSTP is asked again. One
+// thread at a time.
 TAVRIK_API char* Crypto_GetPassword(char const* prompt, Bool confirm);
 
 // A new text of 24 characters, the same for the same passphrase and CryptoSettings::manglingSalt.
