@@ -157,9 +157,9 @@ bool ReleaseLock(uint32_t token) {
    if (token == 0) return true;
    Finally keepError([error = errno] { errno = error; });
    auto lock = HeldLocks::Get().Take([=](HeldLock const& held) { return held.token == token; });
-   if (!lock || lock->Release() || !lock->readOnly || !lock->file->ListsLeftReader()) return true;
-   lock->left = true;
-   HeldLocks::Get().Add(std::move(*lock));
+   if (!lock || lock->Release() || !lock->file->IsStillListed(lock->readOnly)) return true;
+   lock->left = lock->readOnly;
+   if (lock->left) HeldLocks::Get().Add(std::move(*lock));
    return false;
 }
 

@@ -202,6 +202,40 @@ TEST_F(FileLockTest, AReleaseThatFailedIsReportedAndRepeated) {
    EXPECT_EQ(LockElsewhere(kWriter), 1);
 }
 
+TEST_F(FileLockTest, AWriterLearnsThatItsLockIsStillThere) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   chmod(directory.Path().c_str(), 0755);
+   FileIODescriptor file;
+   ASSERT_EQ(FileIO_Open(&file, path.c_str(), FileIOWrite | FileIOLocked, FileIOOpenExisting),
+             FileIOSuccess);
+   ASSERT_EQ(seteuid(1000), 0);
+   int const closed = FileIO_Close(&file), error = errno;
+   ASSERT_EQ(seteuid(0), 0);
+   EXPECT_EQ(closed, -1);
+   EXPECT_EQ(error, ENOLCK);
+   EXPECT_EQ(FileLock_Lock(path.c_str(), kWriter), 1);
+   EXPECT_EQ(FileLock_Unlock(path.c_str(), kWriter), 1);
+}
+
+TEST_F(FileLockTest, AReaderThatMeetsALeavingWriterMayTryAgain) {
+   pid_t const writer = Start([&] {
+      while (true) {
+         if (FileLock_Lock(path.c_str(), kWriter) != 1) continue;
+         usleep(100);  // so that readers come before it leaves
+         FileLock_Unlock(path.c_str(), kWriter);
+      }
+      return 0;
+   });
+   int result = 0;
+   for (int attempt = 0; attempt < 3000 && result != -1; ++attempt) {
+      result = FileLock_Lock(path.c_str(), kReader);
+      if (result == 1) FileLock_Unlock(path.c_str(), kReader);
+   }
+   EXPECT_NE(result, -1);
+   kill(writer, SIGKILL);
+   Result(writer);
+}
+
 TEST_F(FileLockTest, AForkedChildReleasesNothing) {
    FileIODescriptor file;
    ASSERT_EQ(FileIO_Open(&file, path.c_str(), FileIOWrite | FileIOLocked, FileIOOpenExisting),

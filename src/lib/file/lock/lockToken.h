@@ -9,8 +9,8 @@ namespace Tavrik::Lib {
 
 // 0 when the file could not be locked.
 uint32_t TakeLock(char const* path, bool readOnly);
-// Keeps errno. A token of 0 stands for nothing. False when others still see a reader: the next
-// lock, of any file, tries again.
+// Keeps errno. A token of 0 stands for nothing. False when others still see the lock. For a
+// reader's the next lock, of any file, tries again.
 bool ReleaseLock(uint32_t token);
 
 }

@@ -110,8 +110,9 @@ LockResult LockedFile::LockForReading(bool* covered) {
 }
 
 LockResult LockedFile::JoinWriter(bool* covered) {
+   errno = 0;
    auto const writer = ReadLockRecord(_path + kWriterSuffix);
-   if (!writer) return kLockError;
+   if (!writer) return errno == ENOENT ? kLockBusy : kLockError;  // it is just leaving
    *covered = *writer == _own;
    return *covered ? kLocked : kLockBusy;
 }
@@ -128,7 +129,8 @@ bool LockedFile::Unlock(bool readOnly) {
    return LeaveReaders();
 }
 
-bool LockedFile::ListsLeftReader() const {
+bool LockedFile::IsStillListed(bool readOnly) const {
+   if (!readOnly) return ReadLockRecord(_path + kWriterSuffix) == _own;
    auto const readers = LoadReaders();
    if (!readers) return errno != ENOENT;
    return std::count(readers->begin(), readers->end(), _own) > CountOwnRecords(_list);
@@ -136,7 +138,7 @@ bool LockedFile::ListsLeftReader() const {
 
 bool LockedFile::RepeatUnlock() {
    LockFileTurn const turn(_path);
-   return !ListsLeftReader() || LeaveReaders();
+   return !IsStillListed(true) || LeaveReaders();
 }
 
 bool LockedFile::LeaveReaders() {

@@ -21,8 +21,8 @@ public:
    // `covered` tells that a reader needs no record: this process holds the writer lock.
    LockResult Lock(bool readOnly, bool* covered);
    bool Unlock(bool readOnly);
-   // After a reader's Unlock has failed: whether its record is still there, and another try.
-   bool ListsLeftReader() const;
+   // After Unlock has failed: whether its record is still there; and a reader's next try.
+   bool IsStillListed(bool readOnly) const;
    bool RepeatUnlock();
 
 private:

@@ -69,8 +69,9 @@ TAVRIK_API void FileIO_Cleanup(FileIODescriptor* file);
 // A failed open leaves the handle invalid and errno set.
 TAVRIK_API FileIOResult FileIO_Open(FileIODescriptor* file, char const* path, int flags,
                                     int action);
-// 0, or -1; the handle is invalid afterwards in any case. ENOLCK: a reader's lock could not be
-// released, as on a full disk; that is tried again whenever the process next locks a file.
+// 0, or -1; the handle is invalid afterwards in any case. ENOLCK: the lock could not be released. A
+// reader's, as on a full disk, is tried again whenever the process next locks a file; a writer's,
+// as in another user's directory, stays until the process locks that file again or ends.
 TAVRIK_API int FileIO_Close(FileIODescriptor* file);
 // A handle for a descriptor that was opened elsewhere with these open() flags.
 TAVRIK_API FileIODescriptor FileIO_CreateFDPosix(int descriptor, int openFlags);
