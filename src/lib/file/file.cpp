@@ -170,7 +170,8 @@ static bool CopyBesideAndReplace(char const* source, char const* destination) {
 
 Bool File_Rename(char const* oldPath, char const* newPath) {
    if (rename(oldPath, newPath) == 0) return true;
-   bool const canReplace = errno == EXDEV && (File_IsFile(newPath) || !File_Exists(newPath));
+   bool const canReplace = (errno == EXDEV || errno == ENOSPC || errno == EDQUOT) &&
+                           (File_IsFile(newPath) || !File_Exists(newPath));
    if (!File_IsFile(oldPath)) return false;
    bool const copied = canReplace ? CopyBesideAndReplace(oldPath, newPath)
                                   : File_CopyFromNameToName(oldPath, newPath, FileOverwrite);

@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include "lib/misc/callFilter.h"
 #include "lib/misc/heapText.h"
 #include "lib/misc/scratchDirectory.h"
 
@@ -166,6 +167,15 @@ TEST(File, RenamesAcrossFileSystems) {
    EXPECT_EQ(directory.Read("back"), "text");
    EXPECT_FALSE(File_Rename(memory.c_str(), (directory / "back").c_str()));
    EXPECT_EQ(directory.Read("back"), "text");
+}
+
+TEST(NativeFile, RenamingWithoutRoomKeepsBothFiles) {
+   ScratchDirectory directory;
+   std::string const from = directory.Write("from", "new"), to = directory.Write("to", "old");
+   if (!Tavrik::Lib::FilterCall(SYS_rename, SECCOMP_RET_ERRNO | ENOSPC))
+      GTEST_SKIP() << "needs filters of system calls";
+   EXPECT_FALSE(File_Rename(from.c_str(), to.c_str()));
+   EXPECT_EQ(directory.Read("from") + directory.Read("to"), "newold");
 }
 
 TEST(File, CopyingOntoItselfLosesNothing) {
