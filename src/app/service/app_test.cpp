@@ -1,5 +1,8 @@
 #include <tavrik/service/app.h>
 
+#include <sys/resource.h>
+
+#include <ctime>
 #include <filesystem>
 #include <future>
 #include <thread>
@@ -8,10 +11,12 @@
 #include <gmock/gmock.h>
 
 #include <tavrik/exception.h>
+#include <tavrik/lib/uuid.h>
 #include <tavrik/service/channel.h>
 #include <tavrik/system/threadPool.h>
 #include <tavrik/xml/parser.h>
 
+#include "lib/misc/heapText.h"
 #include "lib/misc/scratchDirectory.h"
 #include "main/logger/capturedLog.h"
 #include "posix/pool/testPool.h"
@@ -52,6 +57,27 @@ TEST(App, RunsUntilItIsStopped) {
    EXPECT_EQ(app->GetExitStatus(), 3);
    EXPECT_EQ(app->GetConfig(), nullptr);
    app->Stop();
+}
+
+// Else tickets and time stamps would be wrong for years.
+TEST(App, KnowsItsHostBeforeDescriptorsRunOut) {
+   Lib::ScratchDirectory const directory;
+   using namespace std::string_literals;
+   std::string const zone = "TZif"s + std::string(35, '\0') +
+                            "\1\0\0\0\4"s +                  // one type, 4 characters
+                            "\0\0\x0e\x10\0\0"s + "CET\0"s;  // an hour ahead
+   setenv("TZ", (":" + directory.Write("zone", zone)).c_str(), true);
+   InitApp();
+   rlimit usual;
+   getrlimit(RLIMIT_NOFILE, &usual);
+   rlimit const none = {0, usual.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &none);
+   time_t const start = 0;
+   tm local;
+   EXPECT_EQ(localtime_r(&start, &local)->tm_hour, 1);
+   EXPECT_STRNE(Lib::HeapText(UUID_GetHostUUID()).get(), "00000000");
+   setrlimit(RLIMIT_NOFILE, &usual);
+   GetApp()->Exit();
 }
 
 // The host program can tell of it in its log, and go on without settings.

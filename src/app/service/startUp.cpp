@@ -1,3 +1,4 @@
+#include <ctime>
 
 #include <tavrik/assert.h>
 #include <tavrik/atomic.h>
@@ -5,6 +6,7 @@
 #include <tavrik/impersonate/impersonateManager.h>
 #include <tavrik/lib/log.h>
 #include <tavrik/lib/productState.h>
+#include <tavrik/lib/uuid.h>
 #include <tavrik/scoreboard.h>
 #include <tavrik/service/stackTracer.h>
 #include <tavrik/system/file.h>
@@ -16,6 +18,7 @@
 #include "app/service/appImpl.h"
 #include "app/service/loadFence.h"
 #include "app/service/loggingSetup.h"
+#include "lib/misc/heapText.h"
 #include "main/lib/installedApp.h"
 #include "posix/process/ReaperMgr.h"
 
@@ -121,6 +124,12 @@ void AppImpl::Init(Ref<Config> const& config, Logger* logger, AppInfo* info) {
    CommonInit("", "", logger, info);
 }
 
+// What the first use finds is kept for good, and without a free descriptor it finds nothing.
+static void LearnAboutHost() {
+   tzset();
+   Lib::HeapText const uuid(UUID_GetHostUUID());
+}
+
 void AppImpl::CommonInit(std::string const& logDir, std::string const& logName, Logger* logger,
                          AppInfo* info) {
    _config->GetMainView(_mainView);
@@ -132,6 +141,7 @@ void AppImpl::CommonInit(std::string const& logDir, std::string const& logName, 
    if (!logger) InitializeLogging(*_mainView, logDir, logName, _logManager, _appLogger);
    SetDefaultLogger(_appLogger.Get());
    EnterWorkingDirectory();
+   LearnAboutHost();
 
    HostinfoCpuIdInfo processor;
    AtomicUseFence = Hostinfo_GetCpuid(&processor) && NeedsLoadFence(processor);
