@@ -1,4 +1,4 @@
-# The library, its headers and what find_package(Tavrik) reads.
+# The library, its headers, the pages that those point to, and what find_package(Tavrik) reads.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
@@ -8,5 +8,6 @@ write_basic_package_version_file(${version} COMPATIBILITY SameMajorVersion)
 
 install(TARGETS tavrik EXPORT Tavrik)
 install(DIRECTORY src/public/tavrik DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(DIRECTORY docs DESTINATION ${CMAKE_INSTALL_DOCDIR})
 install(EXPORT Tavrik NAMESPACE Tavrik:: FILE TavrikConfig.cmake DESTINATION ${package})
 install(FILES ${version} DESTINATION ${package})

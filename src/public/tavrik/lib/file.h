@@ -21,6 +21,7 @@ TAVRIK_API char* File_Cwd(char const* drive);
 TAVRIK_API Bool File_FindFileInSearchPath(char const* file, char const* searchPath,
                                           char const* currentDirectory, char** result);
 
+// As the real user sees it, whoever the thread acts as.
 TAVRIK_API Bool File_Exists(char const* path);
 TAVRIK_API Bool File_IsFile(char const* path);
 TAVRIK_API Bool File_IsDirectory(char const* path);

@@ -104,6 +104,7 @@ TAVRIK_API int FileIO_Sync(FileIODescriptor* file);
 TAVRIK_API int64_t FileIO_GetSize(FileIODescriptor const* file);
 TAVRIK_API int64_t FileIO_GetSizeByPath(char const* path);
 TAVRIK_API Bool FileIO_SupportsFileSize(FileIODescriptor const* file, uint64_t size);
+// What the real user may do, whoever the thread acts as.
 TAVRIK_API FileIOResult FileIO_Access(char const* path, int modes);
 TAVRIK_API Bool FileIO_GetVolumeSectorSize(char const* path, uint32_t* size);
 

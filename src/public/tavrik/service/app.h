@@ -100,7 +100,8 @@ TAVRIK_API App* GetApp();
 // Each of these starts the process's application: configuration, logging, thread pool, sessions,
 // plug-ins. They are for the host program's main thread, which then calls Run and Exit on the
 // application. An application that was started stays, even when starting it failed half-way: every
-// further call throws AlreadyInitializedException. `info` may be null.
+// further call throws AlreadyInitializedException. Whatever a plug-in throws comes through as well,
+// and a QudbError is no std::exception. `info` may be null.
 //
 // The settings that most agents need, with their defaults:
 //
