@@ -366,7 +366,7 @@ TEST(SslHandshake, ForgedClientCertificateIsToleratedHoweverItComes) {
    auto const context = TestContext(TestKeyStore(&own, {root}), true);
    TlsConversation talk(context, impostor.Issue({}).NewContext().get());
    context->CreateSSLStream(MakeRef<DrippingStream>(talk.raw.stream.Get()).Get(), talk.stream);
-   EXPECT_EQ(talk.ShakeAsServer(), "ok");
+   ASSERT_EQ(talk.ShakeAsServer(), "ok");
    EXPECT_FALSE(talk.PeerInfo()->IsCertificateValidated());
 }
 

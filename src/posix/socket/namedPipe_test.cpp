@@ -205,7 +205,9 @@ TEST_F(NamedPipe, ClientWaitsForABusyServer) {
 }
 
 TEST_F(NamedPipe, ConnectsAfterAFailureButNotTwice) {
-   ScopedPool pool(Settings{{"IoMin", "1"}, {"IoMax", "1"}});
+   ScopedPool pool(Settings{{"IoMin", "1"}, {"IoMax", "1"}, {"TaskMin", "1"}, {"TaskMax", "1"}});
+   Gate work;  // which blocks must keep nobody from connecting
+   pool->ScheduleWorkItem([&] { work.Pass(); });
    Client const client = MakeClient(path);
    EndpointResult refused;
    auto connect = [&] { return Try([&] { client->Connect(); }); };
@@ -231,6 +233,7 @@ TEST_F(NamedPipe, ConnectsAfterAFailureButNotTwice) {
    EXPECT_EQ(connected.Get(), "ok");
    EXPECT_EQ(connect(), "Already initialized");
    EXPECT_EQ(Try([&] { client->Write("x", 1); }), "ok");
+   work.Open();
 }
 
 }
