@@ -23,7 +23,7 @@ namespace Tavrik::Http {
 //    404   no endpoint
 //    405   CONNECT to a service, anything else to a tunnel
 //    501   other methods than GET, HEAD, POST, PUT, DELETE and CONNECT
-//    503   the back end can't be reached
+//    503   the back end can't be reached, or the backlog of its named pipe is full
 //
 // Any thread may use it. Endpoints may be changed at any time; what is routed already goes on.
 class TAVRIK_API ProxySvc : public virtual Object {

@@ -53,11 +53,15 @@ public:
 
    // Limits every operation of the direction; negative means no limit. One that takes longer fails
    // with a TimeoutException, and the stream is closed. That never happens early: an asynchronous
-   // operation gets the time rounded up to five seconds, and up to five more.
+   // operation gets the time rounded up to five seconds, and up to five more. The calling thread has
+   // to be enlisted in a thread pool.
    virtual void SetWriteTimeout(int64_t microseconds) = 0;
    virtual void SetReadTimeout(int64_t microseconds) = 0;
 
-   // What is outstanding fails with "Operation was canceled".
+   // What is outstanding fails with "Operation was canceled". What has been written still arrives,
+   // unless the peer has sent what nobody has read: that resets a TCP connection. Behind an answer
+   // the library therefore lingers, but not for a host program's own kind of stream: the Close of
+   // that has to do so itself.
    virtual void Close() = 0;
 
    // Both stay null when the stream has no information of the type.
