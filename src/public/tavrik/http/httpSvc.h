@@ -28,8 +28,8 @@ class TAVRIK_API HttpSvc : public virtual Object {
 public:
    // Throws when there is no socket, or when no handler was ever set. A started service ignores it.
    virtual void Start() = 0;
-   // Closes the socket and lets go of the handlers. Requests that are being served are answered, and
-   // then their connections are closed; an idle client's is closed with its next request.
+   // Closes the socket and lets go of the handlers. Requests that are being served are answered,
+   // and then their connections are closed; an idle client's is closed with its next request.
    virtual void Stop() = 0;
 
    // The handler of every path that no other one serves; may be null. Like AddRequestHandler it

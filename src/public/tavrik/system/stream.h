@@ -53,8 +53,8 @@ public:
 
    // Limits every operation of the direction; negative means no limit. One that takes longer fails
    // with a TimeoutException, and the stream is closed. That never happens early: an asynchronous
-   // operation gets the time rounded up to five seconds, and up to five more. The calling thread has
-   // to be enlisted in a thread pool.
+   // operation gets the time rounded up to five seconds, and up to five more. The calling thread
+   // has to be enlisted in a thread pool.
    virtual void SetWriteTimeout(int64_t microseconds) = 0;
    virtual void SetReadTimeout(int64_t microseconds) = 0;
 

@@ -10,10 +10,10 @@ namespace Tavrik::System {
 // thread pool.
 class TAVRIK_API TCPServerSocket : public virtual ServerSocket {
 public:
-   // The host is a numeric address, "localhost", or empty for every address of this machine. Allowed
-   // once; after a failure it may be tried again. An address that somebody else listens on is a
-   // ResourceInUseException. While the process is starting children, a port that was just closed can
-   // be in use for a moment.
+   // The host is a numeric address, "localhost", or empty for every address of this machine.
+   // Allowed once; after a failure it may be tried again. An address that somebody else listens on
+   // is a ResourceInUseException. While the process is starting children, a port that was just
+   // closed can be in use for a moment.
    virtual void BindAndListen(std::string const& host, int port) = 0;
    // The address that it listens on, the IPv6 one if there is one. While an accept is outstanding
    // this is a NotInitializedException.
