@@ -205,8 +205,8 @@ TEST_F(NamedPipe, ClientWaitsForABusyServer) {
 }
 
 TEST_F(NamedPipe, ConnectsAfterAFailureButNotTwice) {
-   ScopedPool pool(Settings{{"IoMin", "1"}, {"IoMax", "1"}, {"TaskMin", "1"}, {"TaskMax", "1"}});
    Gate work;  // which blocks must keep nobody from connecting
+   ScopedPool pool(Settings{{"IoMin", "1"}, {"IoMax", "1"}, {"TaskMin", "1"}, {"TaskMax", "1"}});
    pool->ScheduleWorkItem([&] { work.Pass(); });
    Client const client = MakeClient(path);
    EndpointResult refused;

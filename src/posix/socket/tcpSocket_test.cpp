@@ -347,9 +347,9 @@ TEST(TCPClientSocket, CloseEndsConnecting) {
 // Nobody who connects must wait for a free worker, for a name that somebody else asks for, or for
 // work that blocks. And a silent name server must not cost a thread for each client.
 TEST(TCPClientSocket, ConnectingHoldsNobodyUp) {
+   Gate resolver, work;
    ScopedPool pool(Settings{{"IoMin", "1"}, {"IoMax", "1"}, {"TaskMin", "1"}, {"TaskMax", "1"}});
    Listener const listener;
-   Gate resolver, work;
    names["slow"] = {{"127.0.0.1"}, &resolver};
    names["quick"] = {{"127.0.0.1"}};
    auto connect = [&](std::string const& host, EndpointResult& result) {
