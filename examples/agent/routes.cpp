@@ -78,8 +78,9 @@ private:
 };
 
 // Takes the whole body before it answers: many clients don't listen while they are sending. One
-// that sends slowly holds no thread. One that reads slowly does, in Write; when there are too many
-// of those, the server closes their connections.
+// that sends slowly holds no thread. One that reads slowly does, in Write, unless there are many of
+// those: then the server keeps their answers, and only when it has no memory left for that do the
+// slowest lose their connections.
 class Echo : public Route {
 public:
    void HandlePost(Request* request, Response* response) override {

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <utility>
 
 #include <tavrik/finally.h>
+#include <tavrik/system/clock.h>
 
 #include "posix/pool/clientWait.h"
 #include "system/stream/streamBase.h"
@@ -12,19 +14,13 @@
 namespace Tavrik::Http {
 
 using Pieces = std::span<std::string_view const>;
+using System::ClientWait;
 
-// Buffers that have been full once don't take so much more by themselves.
-static constexpr int64_t kProofOfReading = 1 << 20;
+// Those of a piece: the write time-out is that of one piece, however large the answer is.
+static constexpr size_t kLeastPiece = 1024, kLargestPiece = 256 * 1024;
 
 // What all queues keep for clients that no thread waits for.
 static constinit std::atomic<int64_t> sKeptBytes = 0;
-
-static bool Charge(int64_t size, int64_t limit) {
-   int64_t kept = sKeptBytes;
-   while (kept + size <= limit)
-      if (sKeptBytes.compare_exchange_weak(kept, kept + size)) return true;
-   return false;
-}
 
 static size_t GetSize(Pieces pieces) {
    size_t size = 0;
@@ -32,62 +28,154 @@ static size_t GetSize(Pieces pieces) {
    return size;
 }
 
+void OutputQueue::ResetStream(System::Stream* stream) {
+   Clear();
+   _stream = stream;
+   _base = dynamic_cast<System::StreamBase*>(stream);
+   _waited = 0;
+}
+
 // Returns how many bytes the stream has taken at once. A host program's own kind can't do that.
-static size_t WriteSome(System::Stream& stream, Pieces pieces) {
-   auto* const base = dynamic_cast<System::StreamBase*>(&stream);
+size_t OutputQueue::WriteSome(Pieces pieces) {
    size_t written = 0;
-   while (base && !pieces.empty()) {
+   while (_base && !pieces.empty()) {
       Pieces const batch = pieces.first(std::min(pieces.size(), System::StreamBase::kMaxPieces));
-      size_t const count = base->WriteSome(batch);
+      size_t const count = _base->WriteSome(batch);
       written += count;
       if (count < GetSize(batch)) break;
       pieces = pieces.subspan(batch.size());
    }
+   _taken += written;
    return written;
-}
-
-void OutputQueue::ResetStream(System::Stream* stream) {
-   Clear();
-   _stream = stream;
-   _takenSinceWait = -1;
 }
 
 void OutputQueue::Send(Pieces pieces) {
    Finally fail([this] { Fail(); });
-   size_t written = IsEmpty() ? WriteSome(*_stream, pieces) : 0;
-   if (_takenSinceWait >= 0) _takenSinceWait += written;
-   _unsent.reserve(_unsent.size() + GetSize(pieces) - written);
+   SendKept();
+   Keep(pieces, IsEmpty() ? WriteSome(pieces) : 0);
+   fail.Dismiss();
+}
+
+void OutputQueue::SendKept() {
+   while (!IsEmpty()) {
+      std::string_view const piece = GetPiece();
+      size_t const written = WriteSome({&piece, 1});
+      Sent(written);
+      if (written < piece.size()) return;
+   }
+}
+
+// The pieces lie apart, so that each can be let go when it is out, and none is ever copied again.
+void OutputQueue::Keep(Pieces pieces, size_t written) {
+   size_t left = GetSize(pieces) - written;
+   _size += left;
    for (std::string_view piece : pieces) {
       size_t const gone = std::min(written, piece.size());
       written -= gone;
-      _unsent += piece.substr(gone);
+      piece.remove_prefix(gone);
+      while (!piece.empty()) {
+         if (IsEmpty() || _pieces.back().size() == _pieces.back().capacity())
+            _pieces.emplace_back().reserve(std::clamp(left, kLeastPiece, kLargestPiece));
+         std::string& last = _pieces.back();
+         size_t const count = std::min(piece.size(), last.capacity() - last.size());
+         last += piece.substr(0, count);
+         piece.remove_prefix(count);
+         left -= count;
+      }
    }
-   fail.Dismiss();
+}
+
+void OutputQueue::Sent(size_t count) {
+   _sent += count;
+   if (_sent < _pieces.front().size()) return;
+   _size -= _sent;
+   _pieces.pop_front();
+   _sent = 0;
+   _pieceBegin = 0;
+   Uncharge();
 }
 
 void OutputQueue::Wait() {
-   Finally fail([this] { Fail(); });
-   for (; !IsEmpty(); PieceSent()) {
-      _takenSinceWait = std::max<int64_t>(_takenSinceWait, 0);
-      System::ClientWait wait(*_stream, _takenSinceWait >= kProofOfReading);
-      try {
-         _stream->Write(GetPiece().data(), int(GetPiece().size()));
-      } catch (Exception const&) {
-         if (wait.End()) throw;
-      }
-      if (!wait.End()) throw SlowClientException();
-   }
-   fail.Dismiss();
+   WaitUnless([] { return false; });
+}
+
+void OutputQueue::WaitOrKeep(int64_t commonLimit) {
+   if (_charged == _size) return;  // nothing new
+   // Others need room too, and files are sent in small pieces that no thread should wait for.
+   WaitUnless([&] {
+      return ClientWait::IsCrowded() && _size <= commonLimit / 2 &&
+             Charge(commonLimit - commonLimit / 16);
+   });
 }
 
 bool OutputQueue::Drain(int64_t commonLimit, Completion const& done) {
-   if (IsEmpty()) return true;
-   if (Charge(_unsent.size(), commonLimit)) {
-      _charged = _unsent.size();
-      if (SendPieceLater(done)) return false;
+   bool canSendLater = true;
+   return WaitUnless([&] {
+      if (!canSendLater || !Charge(commonLimit)) return false;
+      return canSendLater = SendPieceLater(done);
+   });
+}
+
+// True when everything is out, false when `keepRest` has taken care of the rest; another thread may
+// be using the queue then.
+template <class KeepRest>
+bool OutputQueue::WaitUnless(KeepRest const& keepRest) {
+   Finally fail([this] { Fail(); });
+   while (!IsEmpty()) {
+      LimitTime();
+      if (keepRest()) {
+         fail.Dismiss();
+         return false;
+      }
+      if (ClientWait::IsEnding()) throw SlowClientException();
+      if (IsTooSlow()) {
+         ClientWait::GiveUp(*_stream);
+         throw SlowClientException();
+      }
+      WaitForASlice();
    }
-   Wait();
+   fail.Dismiss();
    return true;
+}
+
+void OutputQueue::LimitTime() {
+   if (!_pieceBegin)
+      _pieceBegin = System::GetMonotonicTime();
+   else if (_base)
+      _base->LimitWrite(_pieceBegin);
+}
+
+// A full socket becomes writable only when a third of its buffer has gone, but takes more before.
+void OutputQueue::WaitForASlice() {
+   ClientWait const wait;
+   if (!_base) {
+      _stream->Write(GetPiece().data(), int(GetPiece().size()));
+      return Sent(GetPiece().size());
+   }
+   if (_waited == 0) {
+      _taken = 0;
+      _unsent = _base->CountUnsent();
+   }
+   int64_t const begin = System::GetMonotonicTime();
+   _base->WaitWritable(ClientWait::kSlice);
+   _waited += System::GetMonotonicTime() - begin;
+   SendKept();
+
+   constexpr int64_t kMemory = 3'600'000;
+   if (_waited <= kMemory) return;
+   _taken = CountTaken() / 2;
+   _waited /= 2;
+}
+
+int64_t OutputQueue::CountTaken() {
+   int64_t const before = std::exchange(_unsent, _base->CountUnsent());
+   return _taken -= _unsent - before;
+}
+
+bool OutputQueue::IsTooSlow() {
+   constexpr int64_t kPeerBuffer = 256 * 1024;  // the peer's system takes so much by itself
+   std::optional<double> const least = _base ? ClientWait::GetLeastSpeed(_waited) : std::nullopt;
+   return least && (CountTaken() - kPeerBuffer) * 1e6 < *least * _waited;
 }
 
 bool OutputQueue::SendPieceLater(Completion const& done) {
@@ -103,7 +191,7 @@ bool OutputQueue::SendPieceLater(Completion const& done) {
 void OutputQueue::Resume(Exception* error, Completion const& done) {
    try {
       if (error) error->Throw();
-      PieceSent();
+      Sent(GetPiece().size());
       if (!IsEmpty() && SendPieceLater(done)) return;
       Wait();
    } catch (Exception& failure) {
@@ -113,22 +201,29 @@ void OutputQueue::Resume(Exception* error, Completion const& done) {
    done.Invoke(nullptr);
 }
 
-// The write time-out is that of one piece, however large the answer is.
-std::string_view OutputQueue::GetPiece() const {
-   constexpr size_t kPieceSize = 256 * 1024;
-   return std::string_view(_unsent).substr(_sent, kPieceSize);
+// All that is here. False when the queues would keep more than the limit.
+bool OutputQueue::Charge(int64_t commonLimit) {
+   int64_t const more = _size - _charged;
+   int64_t kept = sKeptBytes;
+   while (kept + more <= commonLimit) {
+      if (!sKeptBytes.compare_exchange_weak(kept, kept + more)) continue;
+      _charged = _size;
+      return true;
+   }
+   return false;
 }
 
-void OutputQueue::PieceSent() {
-   if (_takenSinceWait >= 0) _takenSinceWait += GetPiece().size();
-   _sent += GetPiece().size();
-   if (_sent == _unsent.size()) Clear();
+// What has gone.
+void OutputQueue::Uncharge() {
+   if (_charged <= _size) return;
+   sKeptBytes -= _charged - _size;
+   _charged = _size;
 }
 
 void OutputQueue::Clear() {
-   std::string().swap(_unsent);
-   _sent = 0;
-   if (_charged) sKeptBytes -= std::exchange(_charged, 0);
+   _pieces.clear();
+   _sent = _size = _pieceBegin = 0;
+   Uncharge();
 }
 
 void OutputQueue::Fail() {

@@ -46,43 +46,64 @@ Settings const kNoTimeout = {{"tavrik/http/writeTimeoutMs", "-1"}};
 class HttpSlowClients : public OverTcpAndTls {};
 INSTANTIATE_TEST_SUITE_P(, HttpSlowClients, testing::Bool(), OverTcpAndTls::Name);
 
-TEST_P(HttpSlowClients, KeepNoMoreThanHalfOfAGroup) {
-   std::atomic<int> timedOut = 0;
+// Serves "/large" and "/small", by a handler or, with "/task" behind that, by a work item.
+void AnswerAsAsked(Request* request, Response* response) {
+   std::string const path = request->GetPath();
+   auto const answer = [size = path.starts_with("/large") ? kLarge : 10,
+                        held = Ref<Response>(response)] { Answer(*held, size); };
+   if (!path.ends_with("/task")) return answer();
+   System::GetThreadPool()->ScheduleWorkItem([answer] { System::Try(answer); });
+}
+
+std::string Get(std::string const& path) {
+   return "GET " + path + " HTTP/1.1\r\n\r\n";
+}
+
+// They are more than half of a group, or the whole of it.
+TEST_P(HttpSlowClients, GetEverythingWhileMemoryAllows) {
    TestServer server(Transport(), kNoTimeout);
-   server.Start([&](Request* request, Response* response) {
-      bool const isHandler = request->GetPath() == "/";
-      auto const answer = [&timedOut, isHandler, held = Ref<Response>(response)] {
-         try {
-            Answer(*held, kLarge);
-         } catch (TimeoutException const&) {
-            timedOut++;
-            if (isHandler) throw;
-         } catch (Exception const&) {  // the test is over
-         }
-      };
-      if (isHandler) return answer();
-      System::GetThreadPool()->ScheduleWorkItem(answer);
-   });
-   {
-      auto const ofIo = Send(server, 30, kGet);
-      EXPECT_TRUE(Reaches(timedOut, 30 - 11));
+   server.Start(AnswerAsAsked);
+   for (char const* group : {"", "/task"}) {
+      SCOPED_TRACE(group);
+      auto clients = Send(server, 16, Get(std::string("/large") + group));
+      std::this_thread::sleep_for(700ms);
+      EXPECT_THAT(server.Connect().Ask(Get(std::string("/small") + group)), HasSubstr("200 OK"));
+      for (TestClient& client : clients) EXPECT_TRUE(IsWhole(client.ReadResponse()));
    }
-   {
-      int const before = timedOut;
-      auto const ofWorkItems = Send(server, 11, "GET /later HTTP/1.1\r\n\r\n");
-      EXPECT_TRUE(Reaches(timedOut, before + 11 - 5));
+}
+
+TEST_P(HttpSlowClients, GoWithoutMemoryWhenOthersWait) {
+   Settings settings = kNoTimeout;
+   settings["tavrik/http/maxBufferedResponseBytes"] = "1000";
+   TestServer server(Transport(), settings);
+   server.Start(AnswerAsAsked);
+   for (char const* group : {"", "/task"}) {
+      SCOPED_TRACE(group);
+      auto const clients = Send(server, 24, Get(std::string("/large") + group));
+      EXPECT_THAT(server.Connect().Ask(Get(std::string("/small") + group)), HasSubstr("200 OK"));
    }
    std::string const log = server.End();
    EXPECT_THAT(log, HasSubstr("Too many workers wait for slow clients"));
-   EXPECT_THAT(log, testing::Not(HasSubstr("HTTP Transaction failed")));
+   EXPECT_THAT(log, testing::Not(HasSubstr("SlowClientException")));
 }
 
-TEST_P(HttpSlowClients, HaveTimeWhileTheyAreFew) {
-   TestServer server(Transport());
-   server.Start([](Request*, Response* response) { Answer(*response, kLarge); });
-   auto clients = Send(server, 11, kGet);
-   std::this_thread::sleep_for(700ms);
-   for (TestClient& client : clients) EXPECT_TRUE(IsWhole(client.ReadResponse()));
+// It must not fill the memory, though there is enough.
+TEST_P(HttpSlowClients, HoldTheirWriterBackUntilTheWriteTimeout) {
+   std::promise<std::pair<std::string, int>> outcome;
+   TestServer server(Transport(), Settings{{"tavrik/http/writeTimeoutMs", "500"}});
+   server.Start([&](Request*, Response* response) {
+      std::string const megabyte(1'000'000, 'x');
+      int written = 0;
+      std::string const failure = System::Try([&] {
+         for (; written < 50; written++) response->Write(megabyte.data(), int(megabyte.size()));
+      });
+      outcome.set_value({failure, written});
+   });
+   auto const clients = Send(server, 1, kGet);
+   auto const [failure, written] = outcome.get_future().get();
+   EXPECT_EQ(failure, TimeoutException().what());
+   EXPECT_LT(written, 20);
+   EXPECT_THAT(server.End(), HasSubstr("Write timeout after"));
 }
 
 class SoakHttpCrowd : public OverTcpAndTls {};

@@ -90,6 +90,7 @@ private:
    void FlushInt(bool lastBlock, std::string_view data = {});
    void AppendHead(bool lastBlock);
    void Transmit(std::string_view data, std::string_view footer);
+   int64_t GetCommonLimit() const;
    bool CanSend() const { return !_isClosed && _output.IsUsable(); }
    void VerifyClientStays();
    void Finish();

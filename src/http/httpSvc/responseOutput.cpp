@@ -66,7 +66,7 @@ void ResponseImpl::AppendToBuffer(std::string_view data) {
 
 void ResponseImpl::Write(char const* data, int length) {
    Accept(data, length);
-   if (IsHeaderSent() && !IsResponseComplete()) _output.Wait();
+   if (IsHeaderSent() && !IsResponseComplete()) _output.WaitOrKeep(GetCommonLimit());
 }
 
 bool ResponseImpl::WriteSome(char const* data, int length, Functor<void> const& next) {
@@ -98,7 +98,7 @@ void ResponseImpl::Accept(char const* data, int length) {
          throw IOException("IO error: Write would exceeded maximum buffered response size");
    } else {
       while (GetBuffered() + rest.size() > _blockSize) {
-         _output.Wait();
+         _output.WaitOrKeep(GetCommonLimit());
          std::string_view const piece = rest.substr(0, _blockSize - GetBuffered());
          FlushInt(false, piece);
          rest.remove_prefix(piece.size());
@@ -195,10 +195,22 @@ void ResponseImpl::AppendHead(bool lastBlock) {
    _currState = next;
 }
 
+// A whole answer that the client doesn't take moves to the queue in steps: it may be too large to
+// be in memory twice.
 void ResponseImpl::Transmit(std::string_view data, std::string_view footer) {
    TAVRIK_LOG(GetLogger(), trivia, "HTTP Response: Writing %1 bytes to stream",
               _front.size() + GetBuffered() + data.size() + footer.size());
+   constexpr size_t kStep = 64 * 1024;
    _pieces.assign({_front});
+   for (std::string step; _buffersWhole && GetBuffered() > kStep; _pieces.clear()) {
+      step.resize(kStep);
+      _buffer->Flip();
+      _buffer->Get(step.data(), step.size());
+      _buffer->Compact();
+      _pieces.push_back(step);
+      std::erase(_pieces, std::string_view());
+      _output.Send(_pieces);
+   }
    if (GetBuffered() > 0) {
       _buffer->Flip();
       _buffer->Write([this](char const* piece, int size) { _pieces.emplace_back(piece, size); });
@@ -209,18 +221,22 @@ void ResponseImpl::Transmit(std::string_view data, std::string_view footer) {
    if (_buffer) _buffer->Clear();
 }
 
+int64_t ResponseImpl::GetCommonLimit() const {
+   int64_t const largest = _exchange->GetHttpSvcConfig()._maxBufferedResponseBytes;
+   return 2 * std::min(largest, INT64_MAX / 2);
+}
+
 bool ResponseImpl::SendRest(Functor<void> const& next) {
    if (_output.IsEmpty()) return true;
-   int64_t const largest = _exchange->GetHttpSvcConfig()._maxBufferedResponseBytes;
-   int64_t const limit = 2 * std::min(largest, INT64_MAX / 2);
-   return _output.Drain(limit, [exchange = Ref<Exchange>(_exchange), next](Exception* error) {
-      try {
-         if (error) error->Throw();
-         next.Invoke();
-      } catch (Exception const& failure) {
-         exchange->HandlerFailed(failure);
-      }
-   });
+   return _output.Drain(GetCommonLimit(),
+                        [exchange = Ref<Exchange>(_exchange), next](Exception* error) {
+                           try {
+                              if (error) error->Throw();
+                              next.Invoke();
+                           } catch (Exception const& failure) {
+                              exchange->HandlerFailed(failure);
+                           }
+                        });
 }
 
 // A client that has no room for the line has not read its earlier answers. Unless it holds back its

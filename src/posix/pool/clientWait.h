@@ -1,46 +1,46 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include <tavrik/system/stream.h>
 
-#include "posix/pool/threadPoolSettings.h"
+#include "posix/pool/threadPoolHelper.h"
 
 namespace Tavrik::System {
 
-// Marks the time in which the calling thread waits for a client to take one piece of output.
+// Marks a moment in which the calling thread waits for a client to take its output.
 //
-// Clients must not take a whole group of the pool that way. While more than half of a group's
-// workers wait, each of them that has waited for kPatience has its stream closed. That is long
-// enough for a good client to lose a packet or its processor, but too long for a queue of bad ones:
-// while more than half of the workers are stuck with clients that have not been seen to read, those
-// get kShortPatience.
+// Clients must not keep a whole group of the pool's workers that way. So a worker waits in slices,
+// and looks round in between. In a crowd it keeps the output and goes on, as long as there is
+// memory for it. When there is none, and others need the worker, the slowest clients have to go.
+//
 // Threads that are no workers may wait as long as they like.
 class ClientWait {
 public:
-   // Microseconds.
-   static constexpr int64_t kPatience = 3'000'000;
-   static constexpr int64_t kShortPatience = 400'000;
+   static constexpr int64_t kSlice = 20'000;  // microseconds
 
-   explicit ClientWait(Stream& stream, bool isReader = false);
+   ClientWait();
    ClientWait(ClientWait const&) = delete;
    ClientWait& operator=(ClientWait const&) = delete;
-   ~ClientWait() { End(); }
+   ~ClientWait();
 
-   // False when the client has been given up: its stream is closed, or is about to be.
-   bool End();
+   // With the calling worker more than half of its group would wait, or workers are short.
+   static bool IsCrowded();
 
-   // The process is ending: from now on no worker waits for a client.
+   // For a worker that has to wait in a crowd, and has done so for its client for so many
+   // microseconds. The result is the least speed, in bytes a second, at which that client may stay.
+   // It rises while workers are short. None: any will do.
+   static std::optional<double> GetLeastSpeed(int64_t waited);
+   // The client was slower. The caller closes its stream.
+   static void GiveUp(Stream& stream);
+
+   // The process is ending: from now on nobody shall wait for a client.
    static void GiveUpAll();
+   static bool IsEnding();
 
 private:
-   class Watch;
-
-   Stream& _stream;
-   ThreadPoolSettings::LabelInfo const* _group;  // null: not watched
-   int64_t const _since;
-   bool const _isReader;  // it has taken more than buffers would
-   bool _isGivenUp = false;
+   std::optional<ThreadLabel> const _group;
 };
 
 }

@@ -41,8 +41,12 @@ public:
    // The calling thread's pool, borrowed. Throws WrongThreadException when it is not enlisted.
    static ThreadPoolPosix* GetThreadPoolPosix();
    static bool IsThisThreadEnlisted();
-   // The limits of the group whose item the calling thread runs; null when it runs none.
-   static ThreadPoolSettings::LabelInfo const* GetGroupOfThisThread();
+   // The group whose item the calling thread runs; none when it runs no item.
+   static std::optional<ThreadLabel> GetGroupOfThisThread();
+   // How many items of a group may run at once.
+   int GetLimit(ThreadLabel label) const { return _settings[label].realMax; }
+   // Whether an item waits that could run if the calling worker were free.
+   bool LacksThisWorker();
 
    // One read, or one write that may be partial, when the descriptor is ready. The completion gets
    // the number of bytes, the buffer, the length and the error.

@@ -22,10 +22,18 @@
 // the workers that are about to come back. Should they not, the poll thread's next tick sees to it.
 namespace Tavrik::System {
 
-static constinit thread_local ThreadPoolSettings::LabelInfo const* sGroup = nullptr;
+static constinit thread_local std::optional<ThreadLabel> sGroup;
 
-ThreadPoolSettings::LabelInfo const* ThreadPoolPosix::GetGroupOfThisThread() {
+std::optional<ThreadLabel> ThreadPoolPosix::GetGroupOfThisThread() {
    return sGroup;
+}
+
+bool ThreadPoolPosix::LacksThisWorker() {
+   Guard guard(_workLock);
+   return std::ranges::any_of(_workQueue.GetOrder(), [this](ThreadLabel label) {
+      if (!_workQueue.Has(label)) return false;
+      return HasRoom(label, 1) ? _totalWorking == _numThreadsRunning : label == sGroup;
+   });
 }
 
 void ThreadPoolPosix::ScheduleWorkItem(Functor<void> const& function) {
@@ -83,7 +91,7 @@ void ThreadPoolPosix::RunWorkerThread() {
 
 void ThreadPoolPosix::RunItems(WorkerThread self) {
    Enlistment enlistment(this);
-   Finally leave([] { sGroup = nullptr; });
+   Finally leave([] { sGroup.reset(); });
    while (Ref<Worker> item = NextItem(self)) {
       int64_t const begin = GetMonotonicTime();
       RunItem(*item);
@@ -291,7 +299,7 @@ struct UncatchableTestException {};
 }
 
 void ThreadPoolPosix::RunItem(Worker& item) {
-   sGroup = &_settings[item._label];
+   sGroup = item._label;
    InvokeItem(item);
    if (ImpersonatorPosix::IsImpersonating())
       ImpersonatorPosix::LeaveForgottenUser(_logger, "Worker: An item");

@@ -257,6 +257,20 @@ void StreamBase::ExpireIfOverdue(AsyncState& async) {
    Expire(ToString());
 }
 
+void StreamBase::LimitWrite(int64_t begin) {
+   {
+      Guard guard(*this);
+      if (_asyncWrite.timeout < 0 || GetMonotonicTime() - begin < _asyncWrite.timeout) return;
+      CheckStart(_asyncWrite);
+      StartOperation(_asyncWrite);
+      _asyncWrite.ticksLeft = 0;
+   }
+   Expire(ToString());
+   Guard guard(*this);
+   EndOperation(_asyncWrite);
+   throw TimeoutException();
+}
+
 void StreamBase::GetBindingInfo(std::type_info const& type, Ref<BindingInfo>& local,
                                 Ref<BindingInfo>& peer) {
    local = type == typeid(Authd::AuthdBindingInfo) ? _authdBindingInfo : nullptr;

@@ -59,6 +59,9 @@ public:
    virtual bool WaitReadable(int64_t /*microseconds*/) { return true; }
    // The same for a write: until WriteSome may get further.
    virtual bool WaitWritable(int64_t /*microseconds*/) { return true; }
+   // For those who write one thing in several calls, each of which has the whole write timeout.
+   // When that has passed since `begin`, it closes the stream and throws, as one long call would.
+   void LimitWrite(int64_t begin);
 
    virtual void CloseNoLock() = 0;
    // Tells the peer that no more bytes will come; reading goes on. A stream that can't do that does

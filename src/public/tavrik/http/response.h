@@ -30,11 +30,14 @@ struct Info;
 // unless SetContentLength has announced its length.
 //
 // Writing waits for slow clients. Completing doesn't, and the rest follows by itself, until the
-// answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too. While
-// more than half of the pool's workers for I/O, or of those for work items and timers, wait for
-// clients, a client that keeps one of them waiting for 3 seconds loses its connection, and the
-// call throws a TimeoutException. While more than half are stuck with clients that have not been
-// seen to read, 0.4 seconds are enough for those.
+// answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too.
+//
+// When more than half of the pool's workers for I/O, or of those for work items and timers, would
+// wait for clients, Write keeps the rest too instead, until the next block or the end of the answer
+// takes it along. One unfinished answer may take half of that memory. When there is none left and
+// other work needs the workers, the slowest clients lose their connections, and the call throws a
+// TimeoutException. FlushToStream always waits, so a handler that flushes holds its worker. On a
+// host program's own kind of stream a client can only exceed the write timeout.
 //
 // The head is out with the first block. Changing it afterwards is refused with an IOException.
 // Writing to a client that has left throws, and nothing more can be sent. Catch that in timers and
