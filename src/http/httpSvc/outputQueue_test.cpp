@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <atomic>
 #include <future>
 #include <thread>
@@ -150,6 +152,28 @@ TEST_P(HttpSlowClients, HaveACommonLimitForCompletedAnswers) {
       for (TestClient& client : clients) EXPECT_TRUE(client.ReadToEnd().ends_with(body));
       EXPECT_TRUE(Reaches(completed, 3));
    }
+}
+
+TEST_P(HttpSlowClients, KeepNoAnswerInMemoryTwice) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+   GTEST_SKIP() << "the sanitizers keep memory that has been freed";
+#endif
+   static auto const getPeak = [] {
+      rusage usage;
+      getrusage(RUSAGE_SELF, &usage);
+      return usage.ru_maxrss / 1024;
+   };
+   std::promise<int> growth;
+   TestServer server(Transport());
+   server.Start([&](Request*, Response* response) {
+      std::string const megabyte(1'000'000, 'x');
+      for (int i = 0; i < 100; i++) response->Write(megabyte.data(), int(megabyte.size()));
+      int const before = getPeak();
+      response->Complete();
+      growth.set_value(getPeak() - before);
+   });
+   auto const clients = Send(server, 1, "GET / HTTP/1.0\r\nUser-Agent: Zarvel-client\r\n\r\n");
+   EXPECT_LT(growth.get_future().get(), 30);
 }
 
 // The handler fills the socket itself, as the unread answers to earlier requests would.
