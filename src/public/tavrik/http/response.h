@@ -33,11 +33,12 @@ struct Info;
 // answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too.
 //
 // When more than half of the pool's workers for I/O, or of those for work items and timers, would
-// wait for clients, Write keeps the rest too instead, until the next block or the end of the answer
-// takes it along. One unfinished answer may take half of that memory. When there is none left and
-// other work needs the workers, the slowest clients lose their connections, and the call throws a
-// TimeoutException. FlushToStream always waits, so a handler that flushes holds its worker. On a
-// host program's own kind of stream a client can only exceed the write timeout.
+// wait for clients, Write doesn't wait either: the rest is kept too, and follows with the next block.
+// One unfinished answer may take half of that memory. When none is left and other work needs the
+// workers, the slowest clients lose their connections, and the call throws a TimeoutException.
+//
+// FlushToStream always waits, so a handler that flushes holds its thread. Over a host program's own
+// kind of stream a client loses its connection by the write timeout only.
 //
 // The head is out with the first block. Changing it afterwards is refused with an IOException.
 // Writing to a client that has left throws, and nothing more can be sent. Catch that in timers and
