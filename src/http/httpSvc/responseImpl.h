@@ -22,9 +22,9 @@ namespace Tavrik::Http {
 // Writes answers to streams, one at a time. A block of the body goes out together with the head and
 // the chunk line in front of it, in one write.
 //
-// What the client doesn't take at once stays in the output queue. Write waits until that is out too,
-// unless too many workers would; nobody waits for the end of an answer. Both as long as the queues
-// have room.
+// What the client doesn't take at once stays in the output queue. Write waits until that is out
+// too, unless too many workers would; nobody waits for the end of an answer. Both as long as the
+// queues have room.
 class ResponseImpl : public System::LockableObjectImpl, public virtual Response {
 public:
    explicit ResponseImpl(Exchange* exchange) : _exchange(exchange) {}

@@ -33,9 +33,9 @@ struct Info;
 // answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too.
 //
 // When more than half of the pool's workers for I/O, or of those for work items and timers, would
-// wait for clients, Write doesn't wait either: the rest is kept too, and follows with the next block.
-// One unfinished answer may take half of that memory. When none is left and other work needs the
-// workers, the slowest clients lose their connections, and the call throws a TimeoutException.
+// wait for clients, Write doesn't wait either: the rest is kept too, and follows with the next
+// block. One unfinished answer may take half of that memory. When none is left and other work needs
+// the workers, the slowest clients lose their connections, and the call throws a TimeoutException.
 //
 // FlushToStream always waits, so a handler that flushes holds its thread. Over a host program's own
 // kind of stream a client loses its connection by the write timeout only.
