@@ -23,27 +23,41 @@ bool EntryMatcher::Applies(ACE& entry) {
    if (!entry.group && !entry.groupNotFound) Resolve(entry);
    if (!entry.group) return false;
    auto const [membership, isNew] = _memberships.try_emplace(entry.principal);
-   if (isNew) membership->second = IsMember(entry.group.Get());
+   if (isNew) membership->second = IsMember(entry);
    return membership->second;
 }
 
-void EntryMatcher::Resolve(ACE& entry) {
-   auto const [found, isNew] = _resolutions.try_emplace(entry.principal);
+EntryMatcher::Resolution const& EntryMatcher::LookUp(std::string const& group) {
+   auto const [found, isNew] = _resolutions.try_emplace(group);
    Resolution& resolution = found->second;
    try {
-      if (isNew) _directory.GetUserInfo(entry.principal, true, resolution.group);
+      if (isNew) _directory.GetUserInfo(group, true, resolution.group);
    } catch (AuthUserUnresolvedException const&) {
       resolution = {};
    } catch (AuthUserNotFoundException const&) {
       resolution = {.notFound = true};
    }
+   return resolution;
+}
+
+void EntryMatcher::Resolve(ACE& entry) {
+   Resolution const& resolution = LookUp(entry.principal);
    entry.group = resolution.group;
    entry.groupNotFound = resolution.notFound;
    if (entry.group)
       TAVRIK_LOG(_logger, info, "[ACL] Resolved group %1", LoggedText(entry.principal));
 }
 
-bool EntryMatcher::IsMember(UserInfo* group) {
+// Directories say "no" also when they can't tell. That must not free a member of the group's
+// NoAccess, nor take the group's rights away.
+bool EntryMatcher::IsMember(ACE const& entry) {
+   if (SaysMember(entry.group.Get())) return true;
+   if (!_knownGroups.contains(entry.principal)) return false;
+   Resolution const& now = LookUp(entry.principal);
+   return !now.group && !now.notFound;
+}
+
+bool EntryMatcher::SaysMember(UserInfo* group) {
    try {
       return _directory.IsGroupMember(group, _user, _token);
    } catch (AuthUserException const& failure) {

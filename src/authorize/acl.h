@@ -42,9 +42,14 @@ struct Principals {
 // group, however many entries name it.
 class EntryMatcher {
 public:
+   // `knownGroups` are those that have matched the user before.
    EntryMatcher(UserDirectory& directory, Service::Logger* logger, std::string const& user,
-                System::AuthTokenHelper* token)
-      : _directory(directory), _logger(logger), _user(user), _token(token) {}
+                System::AuthTokenHelper* token, std::set<std::string> const& knownGroups)
+      : _directory(directory),
+        _logger(logger),
+        _user(user),
+        _token(token),
+        _knownGroups(knownGroups) {}
 
    // Also resolves an entry that is waiting for its group.
    bool Applies(ACE& entry);
@@ -57,13 +62,16 @@ private:
       bool notFound = false;
    };
 
+   Resolution const& LookUp(std::string const& group);
    void Resolve(ACE& entry);
-   bool IsMember(UserInfo* group);
+   bool IsMember(ACE const& entry);
+   bool SaysMember(UserInfo* group);
 
    UserDirectory& _directory;
    Service::Logger* const _logger;
    std::string const& _user;
    System::AuthTokenHelper* const _token;
+   std::set<std::string> const& _knownGroups;
    std::unordered_map<std::string, Resolution> _resolutions;
    std::unordered_map<std::string, bool> _memberships;
 };

@@ -220,6 +220,28 @@ TEST_F(Authorization, StoredDenialReachesMembersWhateverTheDirectoryCanTell) {
    }
 }
 
+// The directory then says "no" also of members.
+TEST_F(Authorization, ChangesDuringAnOutageLeaveUsersTheirGroups) {
+   StartWith({{"root", "admin"},
+              {"root", "alice"},
+              {"P", "ops", true, ROLE_NO_ACCESS_ID},
+              {"C", "dev", true}});
+   auto const alice = LogIn("alice"), carol = LogIn("carol");
+   EXPECT_FALSE(May(alice, "P"));
+   EXPECT_TRUE(May(carol, "C"));
+   directory->unresolved = {"ops", "dev"};
+   manager->ModifyACE(At("C"), "dev", true, ROLE_ADMIN_ID, false);
+   for (int isOver : {false, true}) {
+      if (isOver) directory->unresolved = {};
+      EXPECT_FALSE(May(alice, "P")) << isOver;
+      EXPECT_TRUE(May(carol, "C")) << isOver;
+   }
+   // An answer that counts: a member has left.
+   directory->groups["dev"] = {};
+   manager->ModifyACE(At("C"), "dev", true, ROLE_ADMIN_ID, true);
+   EXPECT_FALSE(May(carol, "C"));
+}
+
 TEST_F(Authorization, RightsEndWithTheLogin) {
    StartWith({{"root", "admin"}, {"P", "ops", true}, {"C", "ops", true, ROLE_NO_ACCESS_ID}});
    auto const expectNobody = [&](Ref<Session> const& session) {

@@ -26,7 +26,7 @@ public:
          return _directory.IsUserEqual(name, user.GetName());
       };
       auto const hasMatched = [&](std::string const& group) {
-         return user.GetTree() && user.GetTree()->HasMatchedGroup(group);
+         return user.GetMatchedGroups().contains(group);
       };
       auto const isMember = [&](std::string const& group) { return IsMember(group, user); };
       return _principals.users.contains(user.GetName()) ||

@@ -90,9 +90,12 @@ private:
 void AuthorizeManager::ComputePermissionTree(UserData& user) {
    TAVRIK_ASSERT(IsLocked());
    TAVRIK_LOG(_logger, info, "[Auth]: User %1", LoggedText(user.GetName()));
-   EntryMatcher matcher(*_userDirectory, _logger.Get(), user.GetName(), user.GetToken());
-   user.Publish(
-      std::make_unique<PermissionTree>(*_ACLs, *_roleRegistry, matcher, *_appModelProvider));
+   EntryMatcher matcher(*_userDirectory, _logger.Get(), user.GetName(), user.GetToken(),
+                        user.GetMatchedGroups());
+   auto tree =
+      std::make_unique<PermissionTree>(*_ACLs, *_roleRegistry, matcher, *_appModelProvider);
+   user.SetMatchedGroups(matcher.GetMatchedGroups());
+   user.Publish(std::move(tree));
 }
 
 // Null for a user who has logged out.

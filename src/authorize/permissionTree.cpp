@@ -19,7 +19,6 @@ PermissionTree::PermissionTree(ACLMap& lists, Roles const& roles, EntryMatcher& 
       _nodes[entityId].own = {AccessOf(direct), AccessOf(propagating)};
       _ownIds.push_back(entityId);
    }
-   _groups = matcher.GetMatchedGroups();
    ResetViewAccess(model);
 }
 

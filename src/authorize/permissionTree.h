@@ -2,7 +2,6 @@
 
 #include <list>
 #include <map>
-#include <set>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -35,7 +34,6 @@ public:
    bool HasEntry(std::string const& entityId) const { return FindEntry(entityId); }
    // Whether an own entry is on that entity or below it.
    bool LeadsToEntry(std::string const& entityId) const { return _nodes.contains(entityId); }
-   bool HasMatchedGroup(std::string const& group) const { return _groups.contains(group); }
    bool HasRootAccess() const { return _hasRootAccess; }
    // On any entity.
    bool HasPrivilege(int index) const;
@@ -84,7 +82,6 @@ private:
    EntityAccess const* _noAccess;
    std::unordered_map<std::string, Node> _nodes;
    std::list<std::string> _ownIds;  // ascending
-   std::set<std::string> _groups;
    bool _hasRootAccess = false;
 };
 

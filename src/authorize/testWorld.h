@@ -205,7 +205,7 @@ struct TestDirectory : ObjectImpl, virtual UserDirectory {
    }
    bool IsGroupMember(UserInfo* group, std::string const& user, System::AuthTokenHelper*) override {
       ++membershipTests;
-      return groups.at(group->GetName()).contains(user);
+      return !unresolved.contains(group->GetName()) && groups.at(group->GetName()).contains(user);
    }
 
    Names users{"admin", "alice", "bob", "carol"};

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include <tavrik/session.h>
@@ -39,6 +40,10 @@ public:
    // With the manager's lock.
    bool IsRegistered() const { return _sessionCount > 0; }
    PermissionTree* GetTree() const { return _tree.get(); }
+   // When the last tree was made. They outlive it: the next one may be due while the directory
+   // can't tell.
+   std::set<std::string> const& GetMatchedGroups() const { return _matchedGroups; }
+   void SetMatchedGroups(std::set<std::string> groups) { _matchedGroups = std::move(groups); }
    void Publish(std::unique_ptr<PermissionTree> tree) noexcept;
    std::unique_ptr<PermissionTree> Withdraw() noexcept;
    // The published tree's decision, which is cached from now on. Null when there is none.
@@ -50,6 +55,7 @@ private:
 
    System::NativeMutex _cacheLock;
    std::unique_ptr<PermissionTree> _tree;
+   std::set<std::string> _matchedGroups;
    std::string const _user;
    Ref<System::AuthTokenHelper> const _token;
    int _maxEntityCache = 1024;

@@ -37,7 +37,8 @@ public:
    virtual void GetUserInfo(std::string const& name, bool isGroup, Ref<UserInfo>& out) = 0;
    virtual bool IsUserEqual(std::string const& a, std::string const& b) = 0;
    // The token is null for a user who has logged in without one. AuthUserException counts as "no";
-   // any other error ends the login or the check that has asked.
+   // any other error ends the login or the check that has asked. While GetUserInfo can't tell about
+   // the group, a "no" ends no membership of a user who is logged in.
    virtual bool IsGroupMember(UserInfo* group, std::string const& user,
                               System::AuthTokenHelper* token) = 0;
 };
