@@ -8,6 +8,9 @@
 #include <memory>
 #include <type_traits>
 
+#include <tavrik/system/guard.h>
+#include <tavrik/system/nativeMutex.h>
+
 #include "posix/descriptor.h"
 
 namespace Tavrik::System {
@@ -21,6 +24,9 @@ inline bool IsShortage(int error) {
 // such an answer counts only when this was true both before and after. Others may take and return
 // descriptors meanwhile, so even that makes a mistake only very unlikely.
 inline bool HasRoomForLookUp() {
+   // Threads that look at once would take the descriptors from each other.
+   static auto* const lock = new NativeMutex;
+   Guard guard(*lock);
    Descriptor opened[16];
    for (Descriptor& descriptor : opened) {
       descriptor.Reset(open("/", O_PATH | O_CLOEXEC));

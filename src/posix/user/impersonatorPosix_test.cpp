@@ -198,5 +198,27 @@ TEST_F(ImpersonatorTest, NobodyActsWithoutAllGroups) {
    EXPECT_EQ(ErrorOf("", MakeRef<TestUser>("tavrik test a", 60001, 60011).Get()), 0);
 }
 
+TEST_F(ImpersonatorTest, ThreadsThatSwitchAtOnceNeedFewDescriptors) {
+   rlimit limit;
+   getrlimit(RLIMIT_NOFILE, &limit);
+   int const next = dup(0);
+   close(next);
+   rlimit const few{rlim_t(next + 48), limit.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &few);
+   std::atomic<int> failures = 0;
+   std::vector<std::thread> threads;
+   for (int thread = 0; thread < 8; ++thread) {
+      threads.emplace_back([&] {
+         for (int i = 0; i < 300; ++i) {
+            failures += ErrorOf("", MakeRef<TestUser>("tavrik test a", 60001, 60011).Get()) != 0;
+            impersonator->RevertToSelf();
+         }
+      });
+   }
+   for (std::thread& thread : threads) thread.join();
+   setrlimit(RLIMIT_NOFILE, &limit);
+   EXPECT_EQ(failures, 0);
+}
+
 }
 }
