@@ -182,7 +182,7 @@ bool ShakeHands(ConnectParams& params, CnxConnection& cnx, SSLSocketRecord& reco
    bool const isCallers = check.found != thumbprint;
    if (isCallers) check.expected = thumbprint;
    // Other parameters' handshake has refused a peer, whose thumbprint this may be.
-   bool const isSpent = isCallers && block.verificationFailed;
+   bool const isSpent = isCallers && block.verificationFailed && !thumbprint.empty();
    block = {};
    block.verificationFailed = isSpent;
    check.expected.copy(block.thumbprint, sizeof block.thumbprint - 1);

@@ -166,6 +166,19 @@ TEST_F(SslConnection, AcceptsOnlyThePeerThatWasNamed) {
    }
 }
 
+// Its flag is about the thumbprint that the refusal has left there.
+TEST_F(SslConnection, RecordThatHasRefusedAPeerCanStillAskTheAuthorities) {
+   auto param = Expecting("localhost", "");
+   auto const connect = [&](TestCertificate const& peer) {
+      Pair pair;
+      return Against(peer.NewContext().get(), pair,
+                     [&](auto* client) { return SSL_ConnectAndVerify(client, &param); });
+   };
+   for (int attempt = 0; attempt < 2; ++attempt) EXPECT_FALSE(connect(_own));
+   param.thumbprint[0] = '\0';
+   EXPECT_TRUE(connect(_root.Issue({})));
+}
+
 // OpenSSL never calls back about a peer that shows no certificate.
 TEST_F(SslConnection, RefusesAnAnonymousPeer) {
    Owned<SSL_CTX> const context(__wrap_SSL_CTX_new(__wrap_TLS_method()));

@@ -53,7 +53,7 @@ PeerCheck::PeerCheck(SSL* ssl, SSLVerifyParam& param)
      _param(param),
      _expectedThumbprint(TextOf(param.thumbprint)),
      _host(TextOf(param.hostName)),
-     _hasRefused(param.verificationFailed) {
+     _mayExpectRefused(param.verificationFailed && !_expectedThumbprint.empty()) {
    __wrap_SSL_set_ex_data(_ssl, PeerCheckIndex(), this);
    __wrap_SSL_set_verify(_ssl, SSL_VERIFY_PEER, SSLVerifyX509Callback);
 }
@@ -84,7 +84,7 @@ int PeerCheck::SSLVerifyX509Callback(int verdict, X509_STORE_CTX* store) try {
 bool PeerCheck::Accepts(bool chainIsGood, X509_STORE_CTX* store) {
    X509* const peer = __wrap_X509_STORE_CTX_get0_cert(store);
    Store(_param.thumbprint, _expectedThumbprint);
-   if (_hasRefused && MustVerify()) {
+   if (_mayExpectRefused && MustVerify()) {
       RecordPeer(_param, peer);
       return Refuse("The peer's certificate can't be judged by a record that has refused one");
    }

@@ -28,7 +28,7 @@ private:
    // OpenSSL calls back several times, and the first call writes the peer's thumbprint into _param.
    std::string const _expectedThumbprint;
    std::string const _host;
-   bool const _hasRefused;  // the record, somebody, and the expected thumbprint may be theirs
+   bool const _mayExpectRefused;  // the record has refused a peer, whose thumbprint this may be
 };
 
 }

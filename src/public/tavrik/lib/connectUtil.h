@@ -37,8 +37,8 @@ TAVRIK_API CnxErrorCode CnxUtil_Connect(ConnectParams* params, CnxConnection* cn
                                         SSLSocketRecord** out);
 
 // The same with parameters as above. `verify` then holds the peer's thumbprint. After a refusal
-// fill it in anew, or clear its `verificationFailed` to accept that peer: until then it refuses
-// everybody.
+// fill it in anew, or clear its `verificationFailed` to accept that peer: until then its thumbprint
+// vouches for nobody.
 TAVRIK_API CnxErrorCode CnxUtil_ConnectDirect(char const* service, SSLSocketRecord** out);
 TAVRIK_API CnxErrorCode CnxUtil_ConnectProxyService2(char const* host, int port,
                                                      SSLVerifyParam* verify, char const* service,
