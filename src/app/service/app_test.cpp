@@ -1,5 +1,7 @@
 #include <tavrik/service/app.h>
 
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include <ctime>
@@ -174,10 +176,8 @@ TEST(AppPlugins, SecondOneOfANameEndsTheStart) {
    EXPECT_THAT(log.Lines(), testing::Not(testing::HasSubstr("Start")));
 }
 
-// Anybody may have put a library into the working directory.
-TEST(AppPlugins, LieBesideAProgramThatWasFoundThroughPath) {
+static void ExpectPluginBesideTheProgram() {
    Lib::ScratchDirectory const directory;
-   std::filesystem::current_path(directory.Path());
    std::string program = "agent",
                file = directory.Write("agent.xml",
                                       "<config><plugins><test><path>libtest_plugin.so"
@@ -187,6 +187,19 @@ TEST(AppPlugins, LieBesideAProgramThatWasFoundThroughPath) {
    PluginMap plugins;
    GetApp()->GetPlugins(&plugins);
    EXPECT_EQ(plugins.size(), 1);
+}
+
+// Anybody may have put a library into the working directory.
+TEST(AppPlugins, LieBesideAProgramThatWasFoundThroughPath) {
+   std::filesystem::current_path("/");
+   ExpectPluginBesideTheProgram();
+}
+
+TEST(AppPlugins, LieBesideTheProgramAlsoWithoutProc) {
+   if (unshare(CLONE_NEWNS) != 0) GTEST_SKIP() << "needs root";
+   ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+   ASSERT_EQ(mount("none", "/proc", "tmpfs", 0, nullptr), 0);
+   ExpectPluginBesideTheProgram();
 }
 
 // The exception says no more than "Object not found".

@@ -1,9 +1,12 @@
 #include <ctime>
 
+#include <sys/auxv.h>
+
 #include <tavrik/assert.h>
 #include <tavrik/atomic.h>
 #include <tavrik/exception.h>
 #include <tavrik/impersonate/impersonateManager.h>
+#include <tavrik/lib/hostInfo.h>
 #include <tavrik/lib/log.h>
 #include <tavrik/lib/productState.h>
 #include <tavrik/lib/uuid.h>
@@ -11,7 +14,6 @@
 #include <tavrik/service/stackTracer.h>
 #include <tavrik/system/file.h>
 #include <tavrik/system/process.h>
-#include <tavrik/system/sharedLibrary.h>
 #include <tavrik/system/systemFactory.h>
 #include <tavrik/xml/parser.h>
 
@@ -87,9 +89,9 @@ static void Load(Config& config, std::string const& path) {
 // A name without a slash has been found through PATH: it says nothing of the directory.
 static std::string GetProgramPath(std::string const& startedAs) {
    if (startedAs.find('/') != startedAs.npos) return startedAs;
-   Ref<System::SharedLibrary> program;
-   System::GetSystemFactory()->GetSharedLibrary("", program);
-   return program->GetBinaryPath();
+   Lib::HeapText const path(Hostinfo_GetModulePath());
+   // Without /proc the kernel's word must do: the path that it was given.
+   return path ? path.get() : reinterpret_cast<char const*>(getauxval(AT_EXECFN));
 }
 
 void AppImpl::Init(int argc, char** argv, AppInfo* info) {
