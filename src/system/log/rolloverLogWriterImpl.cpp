@@ -1,5 +1,6 @@
 #include "system/log/rolloverLogWriterImpl.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -65,6 +66,11 @@ bool IsThere(std::string const& path) {
    return stat(path.c_str(), &info) == 0 || errno != ENOENT;
 }
 
+bool HasName(Descriptor const& file) {
+   struct stat info;
+   return fstat(file.Get(), &info) == 0 && info.st_nlink > 0;
+}
+
 std::string Describe(std::exception_ptr failure) {
    try {
       std::rethrow_exception(failure);
@@ -114,7 +120,8 @@ bool RolloverLogWriterImpl::IsRemoved() {
    if (GetMonotonicTime() < _file.nextLook) return false;
    _file.nextLook = DeadlineAfter(kSecond);
    OwnUser const own;
-   return !IsThere(_newest);
+   // Another process that writes such files may have taken the name for its own.
+   return !IsThere(_newest) || (_file.place.IsOpen() && !HasName(_file.place));
 }
 
 RolloverLogWriterImpl::LogFile RolloverLogWriterImpl::OpenNextFile() {
@@ -127,6 +134,8 @@ RolloverLogWriterImpl::LogFile RolloverLogWriterImpl::OpenNextFile() {
    LogFile next;
    _roller->Rotate(next.writer);
    if (!IsThere(_newest)) next.nextLook = kNoDeadline;  // not every file system has links
+   next.place.Reset(open(_newest.c_str(), O_PATH | O_CLOEXEC));
+   if (!HasName(next.place)) next.place.Reset();  // nor counts names
    return next;
 }
 
@@ -158,7 +167,7 @@ void RolloverLogWriterImpl::Close() {
 // may last, and trying costs time.
 std::exception_ptr RolloverLogWriterImpl::RollToNextFile() {
    LogFile old =
-      std::exchange(_file, {});  // the roller may log, which must not bring it here again
+      std::exchange(_file, LogFile());  // the roller may log, which must not bring it here again
    _remaining = _capacity;
    // Before the roller compresses the file. Of a full disk it may free some.
    if (old.MayGrowFurther()) TryToWrite(old.writer.Get(), "Writer rotated...");

@@ -6,6 +6,8 @@
 
 #include <tavrik/system/fileRoller.h>
 
+#include "posix/descriptor.h"
+
 namespace Tavrik::System {
 
 // Writes log lines into a roller's files. No write that fits into one file is divided between two.
@@ -37,6 +39,7 @@ private:
       Position position = Empty;
       int failedRolls = 0;
       int64_t nextLook = 0;  // whether it has been removed
+      Descriptor place;      // the file again, to see whether it still has a name
    };
    // What could not be written since the last line that could.
    struct Gap {

@@ -168,6 +168,21 @@ TEST(RolloverLogWriter, RemovedFilesAreMadeAgain) {
    EXPECT_EQ(RemoveHeader(parent.Read("logs/agent-2.log")), "the last line\n");
 }
 
+// At a restart the old process may roll once more, into the file that the new one has begun.
+TEST(RolloverLogWriter, GoesOnWhenAnotherProcessTakesItsFile) {
+   LogDirectory const directory;
+   Ref<Writer> const old = MakeWriter(directory.Path(), 100, 9),
+                     writer = MakeWriter(directory.Path(), 1'000'000, 9);
+   Write(old, std::string(99, 'x') + "\n");
+   Write(old, "the old one's last\n");
+   while (!std::filesystem::exists(directory / "agent-3.log")) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      Write(writer, "the last line\n");
+   }
+   EXPECT_EQ(RemoveHeader(directory.Read("agent-2.log")), "the old one's last\n");
+   EXPECT_EQ(RemoveHeader(directory.Read("agent-3.log")), "the last line\n");
+}
+
 TEST(RolloverLogWriter, OldFileDoesNotGrowForEver) {
    LogDirectory const directory;
    directory.Write("agent-1.log", "");
