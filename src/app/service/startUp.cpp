@@ -1,6 +1,6 @@
-#include <ctime>
-
 #include <sys/auxv.h>
+
+#include <ctime>
 
 #include <tavrik/assert.h>
 #include <tavrik/atomic.h>
