@@ -35,7 +35,7 @@ void OutputQueue::ResetStream(System::Stream* stream) {
    _waited = 0;
 }
 
-// Returns how many bytes the stream has taken at once. A host program's own kind can't do that.
+// Returns how many bytes the stream has taken at once.
 size_t OutputQueue::WriteSome(Pieces pieces) {
    size_t written = 0;
    while (_base && !pieces.empty()) {
@@ -103,7 +103,7 @@ void OutputQueue::WaitOrKeep(int64_t commonLimit) {
    if (_charged == _size) return;  // nothing new
    // Others need room too, and files are sent in small pieces that no thread should wait for.
    WaitUnless([&] {
-      return ClientWait::IsCrowded() && _size <= commonLimit / 2 &&
+      return ClientWait::IsCrowded() && _size <= commonLimit / 2 && CanWriteSome() &&
              Charge(commonLimit - commonLimit / 16);
    });
 }
@@ -138,6 +138,11 @@ bool OutputQueue::WaitUnless(KeepRest const& keepRest) {
    return true;
 }
 
+// A host program's own kind of stream can't, nor can TLS over one: they only wait.
+bool OutputQueue::CanWriteSome() const {
+   return _base && _base->HoldDescriptor();
+}
+
 void OutputQueue::LimitTime() {
    if (!_pieceBegin)
       _pieceBegin = System::GetMonotonicTime();
@@ -148,7 +153,7 @@ void OutputQueue::LimitTime() {
 // A full socket becomes writable only when a third of its buffer has gone, but takes more before.
 void OutputQueue::WaitForASlice() {
    ClientWait const wait;
-   if (!_base) {
+   if (!CanWriteSome()) {
       _stream->Write(GetPiece().data(), int(GetPiece().size()));
       return Sent(GetPiece().size());
    }

@@ -57,6 +57,7 @@ public:
 private:
    template <class KeepRest>
    bool WaitUnless(KeepRest const& keepRest);
+   bool CanWriteSome() const;
    void LimitTime();
    void WaitForASlice();
    int64_t CountTaken();

@@ -212,6 +212,38 @@ TEST_P(HttpSlowClients, NeedNotAcknowledgeOneAnswerToGetTheNext) {
    EXPECT_GE(prompt, 5);
 }
 
+// The streams below are of a host program's own kind.
+class ForeignSocket : public ObjectImpl, public virtual System::ServerSocket {
+public:
+   explicit ForeignSocket(ServerSocket* inner) : _inner(inner) {}
+   void Accept(Ref<System::Stream>& out) override { _inner->Accept(out); }
+   void AsyncAccept(AcceptFunctor const& done) override {
+      _inner->AsyncAccept([self = Ref<ServerSocket>(this), done = AcceptFunctor(done)](
+                             ServerSocket*, Exception* error, System::Stream* stream) {
+         Ref<System::Stream> foreign;
+         if (stream) foreign = MakeRef<System::ForeignStream>(stream);
+         done.Invoke(self.Get(), error, foreign.Get());
+      });
+   }
+   void Close() override { _inner->Close(); }
+
+private:
+   Ref<ServerSocket> const _inner;
+};
+
+// They can't tell what they take at once, with TLS above them neither.
+TEST_P(HttpSlowClients, GetEverythingOverAForeignStream) {
+   struct Foreign : TestTransport {
+      Ref<System::ServerSocket> Serve(System::ServerSocket* socket) const override {
+         return Transport().Serve(MakeRef<ForeignSocket>(socket).Get());
+      }
+      End Connect(int socket) const override { return Transport().Connect(socket); }
+   } const foreign;
+   TestServer server(foreign);
+   server.Start([](Request*, Response* response) { Answer(*response, kLarge); });
+   EXPECT_TRUE(IsWhole(server.Connect().Ask(kGet)));
+}
+
 // A service in a real application. "/later" is answered by a timer.
 struct StoppingApp {
    StoppingApp(TestTransport const& transport, char const* seconds)

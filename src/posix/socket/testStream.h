@@ -10,6 +10,7 @@
 #include <thread>
 
 #include <tavrik/system/serverSocket.h>
+#include <tavrik/system/stream.h>
 
 #include "posix/socket/anonPipeStreamPosix.h"
 
@@ -42,6 +43,33 @@ struct Conversation {
 
    Ref<GenericStreamPosix> stream;
    Descriptor peer;
+};
+
+// Knows nothing but the public interface.
+class ForeignStream : public ObjectImpl, public virtual Stream {
+public:
+   explicit ForeignStream(Stream* inner) : _inner(inner) {}
+   void Write(char const* data, int length) override { _inner->Write(data, length); }
+   void AsyncWrite(char const* data, int length, WriteFunctor const& done) override {
+      _inner->AsyncWrite(data, length, done);
+   }
+   void WaitWrite() override { _inner->WaitWrite(); }
+   void TimedWaitWrite(int64_t time) override { _inner->TimedWaitWrite(time); }
+   int Read(char* buffer, int length) override { return _inner->Read(buffer, length); }
+   void AsyncRead(char* buffer, int length, ReadFunctor const& done) override {
+      _inner->AsyncRead(buffer, length, done);
+   }
+   int WaitRead() override { return _inner->WaitRead(); }
+   int TimedWaitRead(int64_t time) override { return _inner->TimedWaitRead(time); }
+   bool HasWriteCompleted() override { return _inner->HasWriteCompleted(); }
+   bool HasReadCompleted() override { return _inner->HasReadCompleted(); }
+   void SetWriteTimeout(int64_t time) override { _inner->SetWriteTimeout(time); }
+   void SetReadTimeout(int64_t time) override { _inner->SetReadTimeout(time); }
+   void Close() override { _inner->Close(); }
+   void GetBindingInfo(std::type_info const&, Ref<BindingInfo>&, Ref<BindingInfo>&) override {}
+
+private:
+   Ref<Stream> const _inner;
 };
 
 // "ok" or the error.
