@@ -8,6 +8,7 @@
 
 #include "main/logger/defaultLogger.h"
 #include "posix/pool/threadPool.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::System {
 
@@ -58,11 +59,9 @@ std::optional<double> ClientWait::GetLeastSpeed(int64_t waited) {
 }
 
 void ClientWait::GiveUp(Stream& stream) {
-   static constinit std::atomic<int64_t> sNextLine = 0;
+   static constinit LineLimit sLines;
    sShortage.givenUp++;
-   int64_t const now = GetMonotonicTime();
-   int64_t due = sNextLine;
-   if (now >= due && sNextLine.compare_exchange_strong(due, now + kSecond))
+   if (sLines.IsDue())
       TAVRIK_LOG(Service::HoldDefaultLogger(), warning,
                  "Too many workers wait for slow clients. Closing stream %1 and others", &stream);
 }
