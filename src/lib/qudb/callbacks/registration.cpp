@@ -61,7 +61,7 @@ int Register(QudbCtx* ctx, char const* givenPath, QudbCbEntry const& wanted) {
    if (!path) return QUDB_E_BAD_PATH;
    if (!FindSchema(db, path)) return QUDB_E_NO_SCHEMA;
 
-   auto const registration = pool.New<QudbCbEntry>();
+   auto const registration = pool.HasRoomToStay() ? pool.New<QudbCbEntry>() : nullptr;
    if (!registration) return NoMemory(pool);
    *registration = wanted;
    registration->context = pool.OffsetOf(ctx->data);

@@ -52,24 +52,26 @@ struct Ledger {
    }
 
    void* Take(SharedHeap* heap, uint32_t size) {
+      void* const bytes = TakeOutsideReserve(heap, size);
+      if (bytes || reserve == 0) return bytes;
+      ++overdrafts;
+      return SH_Alloc(ReserveOf(heap), size);
+   }
+
+   void* TakeOutsideReserve(SharedHeap* heap, uint32_t size) {
       if (uint32_t* shelf = Shelf(size); shelf && *shelf) {
          HeapBlock* const block = heap->Block(*shelf);
          *shelf = Link(block);
          return block->Bytes();
       }
-      void* bytes = Search(heap, size);
-      if (!bytes) {
-         EmptyShelves(heap);
-         bytes = Search(heap, size);
-      }
-      if (bytes || reserve == 0) return bytes;
-      ++overdrafts;
-      return SH_Alloc(heap->Block(reserve)->Bytes(), size);
+      if (void* const bytes = Search(heap, size)) return bytes;
+      EmptyShelves(heap);
+      return Search(heap, size);
    }
 
    void Give(SharedHeap* heap, HeapBlock* block) {
       if (IsInReserve(heap, block)) {
-         SH_Free(heap->Block(reserve)->Bytes(), block->Bytes());
+         SH_Free(ReserveOf(heap), block->Bytes());
       } else if (uint32_t* shelf = Shelf(block->Room())) {
          Link(block) = std::exchange(*shelf, heap->OffsetOf(block));
       } else {
@@ -77,6 +79,9 @@ struct Ledger {
       }
    }
 
+   SharedHeap* ReserveOf(SharedHeap* heap) const {
+      return static_cast<SharedHeap*>(heap->Block(reserve)->Bytes());
+   }
    bool IsInReserve(SharedHeap* heap, HeapBlock const* block) const {
       return reserve != 0 && heap->OffsetOf(block) - reserve < ReserveSize(heap);
    }
@@ -122,6 +127,13 @@ private:
    SyncMutex* const _mutex;
    bool const _usable;
 };
+
+uint32_t FreeBytes(SharedHeap* heap) {
+   uint32_t sum = 0;
+   for (uint32_t at = heap->freeHead; at != kNoBlock; at = heap->Block(at)->nextFree)
+      sum += heap->Block(at)->size;
+   return sum;
+}
 
 }
 
@@ -223,11 +235,21 @@ bool Pool::IsNearlyFull() const {
    SharedHeap* const heap = IsShared() ? HeapOf(_pool) : nullptr;
    if (!heap || Ledger::Of(heap)) return false;
    HeapGuard const guard(_pool);
-   uint32_t freeBytes = 0;
-   for (uint32_t at = guard ? heap->freeHead : kNoBlock; at != kNoBlock;
-        at = heap->Block(at)->nextFree)
-      freeBytes += heap->Block(at)->size;
-   return freeBytes < heap->size / 16;
+   return !guard || FreeBytes(heap) < heap->size / 16;
+}
+
+bool Pool::HasRoomToStay() const {
+   constexpr uint32_t kProbe = 1024;
+   SharedHeap* const heap = IsShared() ? HeapOf(_pool) : nullptr;
+   Ledger* const ledger = heap ? Ledger::Of(heap) : nullptr;
+   if (!ledger) return true;
+   HeapGuard const guard(_pool);
+   if (!guard || ledger->reserve == 0 ||
+       FreeBytes(ledger->ReserveOf(heap)) >= Ledger::ReserveSize(heap) / 2)
+      return true;
+   void* const probe = ledger->TakeOutsideReserve(heap, kProbe);
+   if (probe) ledger->Give(heap, HeapBlock::Of(probe));
+   return probe;
 }
 
 // The heap's mutex carries the mark for all the others.

@@ -54,6 +54,9 @@ public:
    [[nodiscard]] bool MakeReserve() const;
    // How often that was needed.
    uint32_t Overdrafts() const;
+   // False when less than half of it is left, and nothing else. What may stay for long, such as a
+   // context, leaves that half alone, or one day no room could be made.
+   bool HasRoomToStay() const;
    // Of a small heap less than a sixteenth is free.
    bool IsNearlyFull() const;
 

@@ -128,7 +128,7 @@ int Qudb_CreateCtxData(QudbCtx* ctx, uint32_t flags, char const* user) {
    Pool const pool = PoolOf(ctx->db);
    DbLock const lock(ctx->db, flags & QUDB_CTX_NOLOCK);
    if (!lock) return QUDB_E_BAD_STATE;
-   void* const block = pool.Allocate(sizeof(QudbCtxData));
+   void* const block = pool.HasRoomToStay() ? pool.Allocate(sizeof(QudbCtxData)) : nullptr;
    if (!block) return NoMemory(pool);
    auto const data = new (block) QudbCtxData;
    data->flags = flags;

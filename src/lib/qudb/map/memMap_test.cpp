@@ -372,9 +372,10 @@ TEST_F(WordSizeMemMap, AMapFullOfHolesCanBeCleared) {
       while (setName(count, length) == 0) ++count;
    }
 
-   QudbCtx* other;
-   EXPECT_EQ(Qudb_AllocCtx(&own.db, &other), 0);
-   Qudb_FreeCtx(other);
+   // However many contexts come to stay.
+   std::vector<QudbCtx*> others;
+   for (QudbCtx* other; Qudb_AllocCtx(&own.db, &other) == 0;) others.push_back(other);
+   EXPECT_GT(others.size(), 10u);
    for (auto const& [below, expected] : {std::pair{"lastError", 0},
                                          {"type/sub/mountState/req/#1/val/path/#1/local", 0},
                                          {"tag", int(QUDB_E_NO_MEMORY)}}) {
@@ -383,6 +384,7 @@ TEST_F(WordSizeMemMap, AMapFullOfHolesCanBeCleared) {
    }
    while (count > 0) ASSERT_EQ(Qudb_Unset(own.ctx, element(--count).c_str()), 0);
    EXPECT_EQ(setName(0, 150), 0);
+   for (QudbCtx* other : others) Qudb_FreeCtx(other);
 }
 
 TEST(QudbBase64, GivesCountsOrMinusOne) {

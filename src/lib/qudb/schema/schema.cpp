@@ -108,7 +108,7 @@ int Insert(QudbDb* db, char const* path, QudbSchemaInfo const& info) {
    SchemaNode const* const parent = isRoot ? nullptr : SchemaOf(db).Find(parentPath);
    if (!isRoot && !parent) return QUDB_E_NO_SCHEMA;
 
-   SchemaNode* const node = PathMap<SchemaNode>::New(pool, path);
+   SchemaNode* const node = pool.HasRoomToStay() ? PathMap<SchemaNode>::New(pool, path) : nullptr;
    if (!node) return NoMemory(pool);
    int const result = CopyMembers(pool, info, *node)
                          ? QudbDbCheckDataType(db, node, path, info.defaultValue)

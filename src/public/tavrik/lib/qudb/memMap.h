@@ -7,8 +7,8 @@
 // the map, all calls give QUDB_E_BAD_STATE until everybody has left.
 //
 // Its size is fixed, and a sixteenth of it is kept for making room. A commit that sets anything
-// gives QUDB_E_NO_MEMORY when the rest has no place for it; contexts can still be made, values be
-// unset and mounts be ended. In a map below 70032 bytes such a commit is refused when less
+// gives QUDB_E_NO_MEMORY when the rest has no place for it; values can still be unset, mounts be
+// ended, and some contexts be made. In a map below 70032 bytes such a commit is refused when less
 // than a sixteenth is free, and if that lies in small pieces, unsetting may fail too.
 //
 // Each process makes its own handle: the child of a fork leaves its parent's alone.
