@@ -39,6 +39,12 @@ bool Signal(QudbDb* db, QudbCtxData const& data) {
    return data.pollRegistration && WQPool_WakeUp(&queues, PollRegistrationOf(db, data)) >= 0;
 }
 
+// The context may be another process's, which has ended since.
+void Claim(QudbCbEntry& registration) {
+   registration.process = Tavrik::Lib::ThisProcess();
+   registration.unclaimedBytes = 0;
+}
+
 // One call of Qudb_ProcessCallbacks. It has the lock except while a callback runs; registrations
 // stay in place meanwhile, because the context's nesting isn't 0.
 class Delivery {
@@ -72,6 +78,7 @@ private:
 
    void DeliverAll() {
       for (QudbCbEntry& registration : RegistrationsOf(_db, _data)) {
+         Claim(registration);
          while (registration.isPending && IsWanted(registration)) {
             DeliverNext(registration);
             if (!GoesOn()) return;
@@ -85,8 +92,6 @@ private:
       Pool const pool = PoolOf(_db);
       UpdateList batch(pool);
       if (!registration.changes) return batch;
-      registration.process = Tavrik::Lib::ThisProcess();
-      registration.unclaimedBytes = 0;
       auto changes = registration.Changes(pool);
       if (Change const* const first = changes.First()) {
          std::string_view const path = pool.Text(registration.path);
@@ -158,7 +163,8 @@ int RegisterPoll(QudbCtx* ctx, IQudbPoll* poll, QudbPollFn fn, void* fnData) {
    if (int const result = WQPool_Register(&queues, poll, fn, fnData, &registration); result < 0)
       return result;
    data.pollRegistration = PoolOf(ctx->db).OffsetOf(registration);
-   for (QudbCbEntry const& each : RegistrationsOf(ctx->db, data)) {
+   for (QudbCbEntry& each : RegistrationsOf(ctx->db, data)) {
+      Claim(each);
       if (each.isPending) Wake(ctx->db, data);
    }
    return QUDB_S_OK;

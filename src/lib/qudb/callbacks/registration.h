@@ -16,7 +16,7 @@ struct QudbCbEntry {
    uintptr_t clientData;
    uint32_t flags;
    PoolWord changes;          // the pending ones; only with QUDB_CB_WANT_UPDATES
-   Lib::ProcessMark process;  // whose registration it is, or who has taken its changes since
+   Lib::ProcessMark process;  // who made it, or has asked for its changes since
    uint32_t unclaimedBytes;   // of the changes since then, or since the process was known to live
    bool isCompletion;
    bool isPeers;  // see WatchForPeer

@@ -16,6 +16,7 @@
 #include <tavrik/lib/qudb/navigate.h>
 
 #include "lib/misc/scratchDirectory.h"
+#include "lib/qudb/database/database.h"
 #include "lib/qudb/testPoll.h"
 
 using namespace Tavrik::Qudb;
@@ -254,6 +255,30 @@ TEST_F(MemMapTest, AKilledWatcherDoesntFillTheMap) {
       ASSERT_EQ(own.Add(), 0) << i;
       ASSERT_EQ(Qudb_Unset(own.ctx, "/item"), 0) << i;
    }
+}
+
+TEST_F(MemMapTest, AWatcherOutlivesTheProcessThatMadeItWithAnother) {
+   Attachment heir(path);
+   StatusOf(Spawn([&] {
+      TestPoll poll;
+      Attachment maker(path);
+      maker.Watch(&poll);
+      return raise(SIGKILL);
+   }));
+   QudbCtx watcher;
+   Qudb_InitCtxInterface(
+      &watcher, &heir.db, heir.db.data->contexts,
+      [](uintptr_t calls, uintptr_t, QudbUpdateInfo*) { ++*reinterpret_cast<int*>(calls); },
+      uintptr_t(&heir.calls), false);
+   ASSERT_EQ(Qudb_ProcessCallbacks(&watcher), 1);
+   EXPECT_EQ(StatusOf(Spawn([&] {
+                Attachment writer(path);
+                for (int i = 0; i < 500; ++i) writer.Add();
+                return writer.Size() == 500;
+             })),
+             0);
+   EXPECT_EQ(Qudb_ProcessCallbacks(&watcher), 1);
+   EXPECT_EQ(heir.calls, 500);
 }
 
 TEST_F(MemMapTest, ADeathWithTheLockHeldFailsAllCallsUntilEverybodyHasLeft) {
