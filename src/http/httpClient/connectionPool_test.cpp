@@ -104,6 +104,26 @@ TEST(HttpConnectionPool, HandsOutNoConnectionThatTheServerHasUsed) {
    }
 }
 
+TEST(HttpConnectionPool, HandsOutNoTimeouts) {
+   ScopedPool threads;
+   ScriptedServer server([](PeerConnection& peer) {
+      while (peer.ReadSome() == "ab") {
+         usleep(20000);
+         peer.Send("c");
+      }
+   });
+   TestPool pool(1);
+   Ref<ConnectionSpec> const spec = LocalSpec(server.port);
+   Ref<Stream> const stream = pool.Take(spec);
+   stream->SetReadTimeout(1000);
+   stream->SetWriteTimeout(1000);
+   pool.Return(stream);
+   ASSERT_EQ(pool.Take(spec), stream);
+   stream->Write("ab", 2);
+   char byte;
+   EXPECT_EQ(stream->Read(&byte, 1), 1);
+}
+
 // A new specification may get the address of one that has gone.
 TEST(HttpConnectionPool, BindingInformationEndsWithItsSpecification) {
    ScopedPool threads;

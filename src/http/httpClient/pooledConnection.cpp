@@ -68,6 +68,9 @@ void Cnx::Look(Watch& watch) {
 bool Cnx::UnsetPool() {
    _watch = nullptr;
    CancelRegistration();
+   // Those of the last user are not the next one's.
+   _stream->SetReadTimeout(-1);
+   _stream->SetWriteTimeout(-1);
    try {
       return !_stream->WaitReadable(0);
    } catch (Exception const&) {
