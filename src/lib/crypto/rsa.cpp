@@ -111,12 +111,20 @@ uint32_t RoundsIn(std::string_view der) {
 }
 
 // OpenSSL does as many rounds as an encrypted key asks for. So its own reader of blocks has to say
-// what it will find there: any other could be deceived. True also where that can't be told.
+// what it will find there: any other could be deceived. True also where that can't be told. Broken
+// blocks say nothing: OpenSSL passes over them too.
 bool MayAskForTooManyRounds(std::string_view pem) {
    Owned<BIO> const text = OpenText(pem);
-   char *name, *header;
-   unsigned char* data;
-   for (long size; __wrap_PEM_read_bio(text.get(), &name, &header, &data, &size);) {
+   auto const left = [&] { return __wrap_BIO_ctrl(text.get(), BIO_CTRL_PENDING, 0, nullptr); };
+   while (long const before = left()) {
+      char *name, *header;
+      unsigned char* data;
+      long size;
+      if (!__wrap_PEM_read_bio(text.get(), &name, &header, &data, &size)) {
+         __wrap_ERR_clear_error();
+         if (left() == before) return true;
+         continue;
+      }
       Owned<char> const ownedName(name), ownedHeader(header);
       Owned<unsigned char> const ownedData(data);
       bool const tooMany = std::string_view(name) == PEM_STRING_PKCS8 &&
@@ -124,8 +132,7 @@ bool MayAskForTooManyRounds(std::string_view pem) {
       Wipe(data, size);  // may be a key in the clear
       if (tooMany) return true;
    }
-   __wrap_ERR_clear_error();
-   return !__wrap_BIO_ctrl(text.get(), BIO_CTRL_EOF, 0, nullptr);
+   return false;
 }
 
 struct ReadKey {

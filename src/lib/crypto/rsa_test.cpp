@@ -69,6 +69,7 @@ TEST(Rsa, WorksWithTheOpensslProgram) {
 }
 
 TEST(Rsa, AnEncryptedKeyNeedsItsPassword) {
+   std::string const broken = "-----BEGIN CERTIFICATE-----\n?\n-----END CERTIFICATE-----\n";
    KeyRef const key = NewKey(&CryptoCipherRSA_512);
    KeyRef read;
    std::string const longest(1024, 'x');
@@ -78,6 +79,7 @@ TEST(Rsa, AnEncryptedKeyNeedsItsPassword) {
       EXPECT_EQ(CryptoKey_Create(key->cipher, text.data(), text.size(), Out(read)),
                 CRYPTO_ERROR_FAILED);
       ASSERT_EQ(Import(text, password, read), 0u);
+      EXPECT_EQ(Import(broken + text + broken + text, password, read), 0u);
       EXPECT_EQ(KeyData(read.get()), KeyData(key.get()));
    }
    EXPECT_EQ(Import(Export(key, "pw"), nullptr, read), CRYPTO_ERROR_FAILED);
