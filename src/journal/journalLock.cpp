@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include <tavrik/lib/file.h>
 #include <tavrik/lib/fileLock.h>
 #include <tavrik/system/clock.h>
 
@@ -15,7 +16,7 @@ namespace Tavrik::Service {
 namespace {
 
 constexpr int64_t kPatienceMicroseconds = 5'000'000;
-constexpr char kReaders[] = ".READLOCK";
+constexpr char kReaders[] = ".READLOCK", kTurn[] = ".MULTILOCK";
 constexpr useconds_t kShortestPause = 500, kLongestPause = 20'000;
 
 time_t SystemStart() {
@@ -24,20 +25,40 @@ time_t SystemStart() {
    return time(nullptr) - running.tv_sec - 1;
 }
 
+bool IsOlderThanSystem(System::Descriptor const& file) {
+   struct stat status;
+   return file.IsOpen() && fstat(file.Get(), &status) == 0 && status.st_mtime < SystemStart();
+}
+
 // The process that such a file names is gone, whoever has its id by now.
 bool RemoveIfOlderThanSystem(std::string const& name) {
    System::Descriptor const file = Lib::OpenLockFile(name);
-   struct stat status;
-   return file.IsOpen() && System::TryLock(file) && fstat(file.Get(), &status) == 0 &&
-          status.st_mtime < SystemStart() && System::Stands(name, file) &&
+   return IsOlderThanSystem(file) && System::TryLock(file) && System::Stands(name, file) &&
           Lib::RemoveStaleLockFile(name);
+}
+
+// Another reader would date the list anew, and so keep the old record in it for ever. Whoever
+// changes the list holds the other lock: without that we might remove a new list.
+void RemoveOldReaders(std::string const& path) {
+   std::string const list = path + kReaders;
+   if (!IsOlderThanSystem(Lib::OpenLockFile(list))) return;
+   RemoveIfOlderThanSystem(path + kTurn);
+   bool const local = !File_IsRemote(path.substr(0, path.rfind('/') + 1).c_str());
+   int64_t const deadline = System::GetMonotonicTime() + kPatienceMicroseconds;
+   int turn;
+   while ((turn = FileLock_LockGeneric(path.c_str(), kTurn, path.c_str(), local, false)) == 0 &&
+          System::GetMonotonicTime() < deadline) {
+      usleep(kShortestPause);
+   }
+   if (turn != 1) return;
+   RemoveIfOlderThanSystem(list);
+   FileLock_UnlockGeneric(path.c_str(), kTurn, false);
 }
 
 }
 
 JournalLock::JournalLock(std::string path, Mode mode) : _path(std::move(path)), _mode(mode) {
-   // Another reader would date the list anew, and so keep the old record in it for ever.
-   if (_mode == kRead) RemoveIfOlderThanSystem(_path + kReaders);
+   if (_mode == kRead) RemoveOldReaders(_path);
    _result = Try();
    int64_t const deadline = System::GetMonotonicTime() + kPatienceMicroseconds;
    for (useconds_t pause = kShortestPause;
@@ -49,7 +70,7 @@ JournalLock::JournalLock(std::string path, Mode mode) : _path(std::move(path)), 
    if (_result == kHeld) return;
 
    bool removed = false;
-   for (char const* suffix : {".MULTILOCK", ".WRITELOCK", kReaders})
+   for (char const* suffix : {kTurn, ".WRITELOCK", kReaders})
       removed |= RemoveIfOlderThanSystem(_path + suffix);
    if (removed) _result = Try();
 }

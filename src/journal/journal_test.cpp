@@ -358,6 +358,21 @@ TEST_F(JournalTest, ALockFromBeforeTheSystemsStartIsRemoved) {
    }
 }
 
+// Else a new list, of readers that came just now, could be removed in its place.
+TEST_F(JournalTest, AnOldListOfReadersIsRemovedWhileNobodyChangesIt) {
+   std::string const path = directory.Write("j", Start("j") + IntField(1));
+   std::string const list = directory.Write("j.READLOCK", "1\n");
+   timespec const longAgo[] = {{1000, 0}, {1000, 0}};
+   utimensat(AT_FDCWD, list.c_str(), longAgo, 0);
+   ASSERT_EQ(FileLock_LockGeneric(path.c_str(), ".MULTILOCK", path.c_str(), true, false), 1);
+   std::jthread reader([&] { EXPECT_THAT(Steps(Reopen()), ElementsAre(1)); });
+   usleep(100'000);
+   EXPECT_TRUE(std::filesystem::exists(list));
+   FileLock_UnlockGeneric(path.c_str(), ".MULTILOCK", false);
+   reader.join();
+   EXPECT_FALSE(std::filesystem::exists(list));
+}
+
 TEST_F(NativeJournalTest, AFullDiskStopsNoRecovery) {
    if (unshare(CLONE_NEWNS) != 0 ||
        mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
