@@ -1,8 +1,10 @@
 #include <tavrik/service/app.h>
 
+#include <dlfcn.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <ctime>
 #include <filesystem>
@@ -22,6 +24,13 @@
 #include "lib/misc/scratchDirectory.h"
 #include "main/logger/capturedLog.h"
 #include "posix/pool/testPool.h"
+
+static bool sAskedForHostId = false;
+
+long gethostid() {
+   sAskedForHostId = true;
+   return reinterpret_cast<decltype(&gethostid)>(dlsym(RTLD_NEXT, "gethostid"))();
+}
 
 namespace Tavrik::Service {
 namespace {
@@ -69,7 +78,9 @@ TEST(App, KnowsItsHostBeforeDescriptorsRunOut) {
                             "\1\0\0\0\4"s +                  // one type, 4 characters
                             "\0\0\x0e\x10\0\0"s + "CET\0"s;  // an hour ahead
    setenv("TZ", (":" + directory.Write("zone", zone)).c_str(), true);
+   sAskedForHostId = false;
    InitApp();
+   EXPECT_FALSE(sAskedForHostId) << "a silent name server delays the start";
    rlimit usual;
    getrlimit(RLIMIT_NOFILE, &usual);
    rlimit const none = {0, usual.rlim_max};
@@ -77,8 +88,10 @@ TEST(App, KnowsItsHostBeforeDescriptorsRunOut) {
    time_t const start = 0;
    tm local;
    EXPECT_EQ(localtime_r(&start, &local)->tm_hour, 1);
-   EXPECT_STRNE(Lib::HeapText(UUID_GetHostUUID()).get(), "00000000");
+   Lib::HeapText const early(UUID_GetHostUUID());
    setrlimit(RLIMIT_NOFILE, &usual);
+   EXPECT_STRNE(Lib::HeapText(UUID_GetHostUUID()).get(), "00000000") << early.get();
+   GetApp()->Stop();
    GetApp()->Exit();
 }
 

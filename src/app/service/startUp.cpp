@@ -9,7 +9,6 @@
 #include <tavrik/lib/hostInfo.h>
 #include <tavrik/lib/log.h>
 #include <tavrik/lib/productState.h>
-#include <tavrik/lib/uuid.h>
 #include <tavrik/scoreboard.h>
 #include <tavrik/service/stackTracer.h>
 #include <tavrik/system/file.h>
@@ -20,7 +19,7 @@
 #include "app/service/appImpl.h"
 #include "app/service/loadFence.h"
 #include "app/service/loggingSetup.h"
-#include "lib/misc/heapText.h"
+#include "lib/uuid/hostUuid.h"
 #include "main/lib/installedApp.h"
 #include "posix/process/ReaperMgr.h"
 
@@ -129,7 +128,7 @@ void AppImpl::Init(Ref<Config> const& config, Logger* logger, AppInfo* info) {
 // What the first use finds is kept for good, and without a free descriptor it finds nothing.
 static void LearnAboutHost() {
    tzset();
-   Lib::HeapText const uuid(UUID_GetHostUUID());
+   Lib::LearnHostUuid();
 }
 
 void AppImpl::CommonInit(std::string const& logDir, std::string const& logName, Logger* logger,

@@ -1,10 +1,14 @@
 #include <tavrik/lib/uuid.h>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
+#include <memory>
 #include <string>
+#include <utility>
 
 #include <tavrik/lib/config.h>
 #include <tavrik/lib/digest.h>
@@ -17,6 +21,8 @@
 #include "lib/misc/heapText.h"
 #include "lib/string/number32.h"
 #include "lib/uuid/firmwareTable.h"
+#include "lib/uuid/hostUuid.h"
+#include "posix/descriptor.h"
 
 using namespace Tavrik::Lib;
 
@@ -39,20 +45,33 @@ std::string ToText(UuidBytes const& id) {
    return text;
 }
 
-std::string FindHostUuid() {
-   if (Preference_GetBool(true, "uuid.getHostUuid")) {
-      // Machines without an old BIOS have no table where the memory is searched.
-      if (auto const id = ReadTableUuid("/sys/firmware/dmi/tables/DMI")) return ToText(*id);
-      if (auto const id = ReadMemoryUuid("/dev/mem")) return ToText(*id);
-   }
-   char text[9];
-   snprintf(text, sizeof text, "%08x", unsigned(gethostid()));
-   return text;
+std::optional<std::string> FirmwareUuid() {
+   if (!Preference_GetBool(true, "uuid.getHostUuid")) return {};
+   // Machines without an old BIOS have no table where the memory is searched.
+   if (auto const id = ReadTableUuid("/sys/firmware/dmi/tables/DMI")) return ToText(*id);
+   if (auto const id = ReadMemoryUuid("/dev/mem")) return ToText(*id);
+   return {};
 }
 
-std::string const& HostUuid() {
-   static std::string const& text = *new std::string(FindHostUuid());
-   return text;
+// Once it is known.
+constinit std::atomic<std::string const*> sHostUuid = nullptr;
+
+std::string const& Keep(std::string text) {
+   auto found = std::make_unique<std::string const>(std::move(text));
+   std::string const* known = nullptr;
+   return sHostUuid.compare_exchange_strong(known, found.get()) ? *found.release() : *known;
+}
+
+std::string HostUuid() {
+   if (std::string const* known = sHostUuid) return *known;
+   if (auto text = FirmwareUuid()) return Keep(std::move(*text));
+   unsigned const id = gethostid();
+   char text[9];
+   snprintf(text, sizeof text, "%08x", id);
+   // Nothing can be found out without a free descriptor. The next use tries again.
+   bool const isFinal =
+      id != 0 || Tavrik::System::Descriptor(open("/", O_PATH | O_CLOEXEC)).IsOpen();
+   return isFinal ? Keep(text) : text;
 }
 
 UuidBytes Hash(std::string const& text) {
@@ -75,6 +94,11 @@ std::optional<UuidBytes> RandomId() {
                std::string(random, sizeof random));
 }
 
+}
+
+void Tavrik::Lib::LearnHostUuid() {
+   if (sHostUuid) return;
+   if (auto text = FirmwareUuid()) Keep(std::move(*text));
 }
 
 char* UUID_GetHostUUID() {
