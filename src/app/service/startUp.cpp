@@ -19,6 +19,7 @@
 #include "app/service/appImpl.h"
 #include "app/service/loadFence.h"
 #include "app/service/loggingSetup.h"
+#include "lib/misc/heapText.h"
 #include "lib/uuid/hostUuid.h"
 #include "main/lib/installedApp.h"
 #include "posix/process/ReaperMgr.h"
