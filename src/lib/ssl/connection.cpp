@@ -117,9 +117,15 @@ int AtMostIntMax(size_t length) {
    return int(std::min<size_t>(length, INT_MAX));
 }
 
+// Our peers shut down quietly. OpenSSL 3 takes that for a failure in the contexts of others.
+bool HasPeerLeftQuietly() {
+   return ERR_GET_REASON(__wrap_ERR_peek_error()) == SSL_R_UNEXPECTED_EOF_WHILE_READING;
+}
+
 // 0 is the end, except after a fatal alert.
 ssize_t CountOf(Outcome const& outcome) {
-   if (outcome.result >= 0 && outcome.kind != SSL_ERROR_SSL) return outcome.result;
+   if (outcome.result >= 0 && (outcome.kind != SSL_ERROR_SSL || HasPeerLeftQuietly()))
+      return outcome.result;
    SSLHandleError(outcome);
    return -1;
 }

@@ -275,6 +275,20 @@ TEST_F(SslConnection, TellsWaitingFromFailure) {
    EXPECT_EQ(ReadError(pair.server), EIO) << "the client's alert is no orderly end";
 }
 
+TEST_F(SslConnection, AQuietEndIsOrderlyInAnyContext) {
+   Owned<SSL_CTX> const own(__wrap_SSL_CTX_new(__wrap_TLS_method()));
+   for (SSL_CTX* context : {SSL_DefaultContext(), own.get()}) {
+      Pair pair;
+      std::jthread const server([&] {
+         EXPECT_TRUE(SSL_Accept(pair.server.get()));
+         pair.server.reset();
+      });
+      ASSERT_TRUE(SSL_ConnectAndVerifyWithContext(pair.client.get(), nullptr, context));
+      char byte;
+      EXPECT_EQ(SSL_Read(pair.client.get(), &byte, 1), 0);
+   }
+}
+
 TEST_F(SslConnection, AcceptReportsFailuresAndTriesTheFilesAgain) {
    auto const failedAccept = [] {
       Pair pair;
