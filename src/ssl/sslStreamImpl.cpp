@@ -81,7 +81,9 @@ void SSLStreamImpl::CloseNoLock() {
 
 void SSLStreamImpl::EndOutput() {
    Guard guard(*this);
-   if (_stream && _base) _base->EndOutput();
+   if (!_stream || !_base) return;
+   _hasEndedOutput = true;
+   _base->EndOutput();
 }
 
 void SSLStreamImpl::SendWithoutDelay() {

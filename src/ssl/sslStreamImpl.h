@@ -110,6 +110,7 @@ private:
    CipherText _cipherText;
    Lib::Owned<SSL> _ssl;  // null once we are closed
    bool _hasFailed = false;
+   bool _hasEndedOutput = false;  // quietly, which many peers answer with a fatal alert
 
    bool _bioReadCbRegistered = false;      // an asynchronous read waits for the wrapped stream
    std::optional<std::string> _readError;  // met behind bytes that had to be delivered first

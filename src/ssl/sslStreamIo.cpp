@@ -98,7 +98,8 @@ std::optional<int> SSLStreamImpl::Decrypt(char* buffer, int length) {
       int const reason = __wrap_SSL_get_error(ssl, result);
       if (reason == SSL_ERROR_WANT_READ) break;
       if (reason == SSL_ERROR_ZERO_RETURN) return count;
-      _readError = ProcessError(HoldDefaultLogger(), "SSLStreamImpl::SSLRead", "SSL_read", result);
+      _readError = ProcessError(_hasEndedOutput ? nullptr : HoldDefaultLogger(),
+                                "SSLStreamImpl::SSLRead", "SSL_read", result);
       if (count == 0) throw SSLException(_readError->c_str());
       break;
    }

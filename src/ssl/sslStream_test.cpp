@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <poll.h>
 
+#include <thread>
+
 #include <tavrik/system/clock.h>
 #include <tavrik/system/systemFactory.h>
 
@@ -133,6 +135,13 @@ TEST_P(SslStream, AnswersAPeerThatHasEndedWithoutAnAlert) {
    stream.Write("answer", 6);
    BaseOf(talk.stream).EndOutput();
    EXPECT_EQ(talk.peer.ReadToEnd(), "answer");
+   EXPECT_THAT(host.pool.End(), testing::Not(HasSubstr("error")));
+}
+
+TEST_P(SslStream, LogsNoAlertAboutItsOwnQuietEnd) {
+   BaseOf(talk.stream).EndOutput();
+   std::thread([&] { EXPECT_EQ(talk.peer.Read(), ""); }).join();  // and sends the alert
+   EXPECT_THROW(ReadSome(stream), SSLException);
    EXPECT_THAT(host.pool.End(), testing::Not(HasSubstr("error")));
 }
 
