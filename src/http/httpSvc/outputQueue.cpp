@@ -51,7 +51,10 @@ size_t OutputQueue::WriteSome(Pieces pieces) {
 
 void OutputQueue::Send(Pieces pieces) {
    Finally fail([this] { Fail(); });
+   size_t const sent = _sent;
    SendKept();
+   // Nobody has tried since the last call, so the client is not to blame for the time in between.
+   if (_sent != sent) _pieceBegin = 0;
    Keep(pieces, IsEmpty() ? WriteSome(pieces) : 0);
    fail.Dismiss();
 }

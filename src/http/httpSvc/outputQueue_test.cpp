@@ -1,3 +1,4 @@
+#include <netinet/tcp.h>
 #include <sys/resource.h>
 
 #include <atomic>
@@ -106,6 +107,33 @@ TEST_P(HttpSlowClients, HoldTheirWriterBackUntilTheWriteTimeout) {
    EXPECT_EQ(failure, TimeoutException().what());
    EXPECT_LT(written, 20);
    EXPECT_THAT(server.End(), HasSubstr("Write timeout after"));
+}
+
+// Nobody tries to send what is kept meanwhile, so that time is not the client's.
+TEST_P(HttpSlowClients, StayWhenTheHandlerPausesForLongerThanTheWriteTimeout) {
+   constexpr int kBlocks = 3, kBlock = 400'000;
+   // One worker is always a crowd.
+   TestHost const host(
+      {{"tavrik/http/writeTimeoutMs", "500"}, {"tavrik/http/buffersize", "400000"}},
+      {{"IoMin", "1"}, {"IoMax", "1"}});
+   TestService service(&Transport());
+   service.Start([](Request*, Response* response) {
+      std::string const block(kBlock, 'x');
+      response->SetContentLength(kBlocks * kBlock);
+      for (int i = 0; i < kBlocks; i++) {
+         if (i > 0) std::this_thread::sleep_for(700ms);
+         response->Write(block.data(), kBlock);
+      }
+   });
+   TestClient client;
+   // As on a real network, where the server's system buffers less.
+   int const buffer = 20'000, segment = 1400;
+   setsockopt(client.GetSocket(), SOL_SOCKET, SO_RCVBUF, &buffer, sizeof(buffer));
+   setsockopt(client.GetSocket(), IPPROTO_TCP, TCP_MAXSEG, &segment, sizeof(segment));
+   client.Connect(service.port, &Transport());
+   client.Send(kGet);
+   client.ReadHead();
+   EXPECT_EQ(client.ReadBody(kBlocks * kBlock).size(), kBlocks * kBlock);
 }
 
 class SoakHttpCrowd : public OverTcpAndTls {};
