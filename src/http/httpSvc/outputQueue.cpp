@@ -126,11 +126,11 @@ bool OutputQueue::WaitUnless(KeepRest const& keepRest) {
    Finally fail([this] { Fail(); });
    while (!IsEmpty()) {
       LimitTime();
+      if (ClientWait::IsEnding()) throw SlowClientException();
       if (keepRest()) {
          fail.Dismiss();
          return false;
       }
-      if (ClientWait::IsEnding()) throw SlowClientException();
       if (IsTooSlow()) {
          ClientWait::GiveUp(*_stream);
          throw SlowClientException();

@@ -10,6 +10,7 @@
 #include <tavrik/system/threadPool.h>
 
 #include "http/httpSvc/testHttps.h"
+#include "posix/pool/clientWait.h"
 #include "posix/socket/testStream.h"
 #include "posix/thread/testWait.h"
 
@@ -282,15 +283,25 @@ struct StoppingApp {
             System::Try([&] { Answer(*held, kLarge); });
          };
          begun++;
+         if (request->GetPath() == "/endless") return WriteWithoutEnd(Ref(response));
          if (request->GetPath() != "/later") return answer();
          Ref<System::ScheduledItem> timer;
          System::GetThreadPool()->ScheduleTimer(answer, 200'000, timer);
       });
    }
 
+   void WriteWithoutEnd(Ref<Response> const& response) {
+      System::GetThreadPool()->ScheduleWorkItem([this, response] {
+         System::Try([&] {
+            for (;; writtenLate += 100 * System::ClientWait::IsEnding())
+               response->Write(std::string(100, 'x').data(), 100);
+         });
+      });
+   }
+
    System::TestConfig settings;
    Service::CapturedLog log;
-   std::atomic<int> begun = 0;
+   std::atomic<int> begun = 0, writtenLate = 0;
    std::optional<TestService> service;
 };
 
@@ -322,6 +333,16 @@ TEST_P(HttpStop, WhatTakesTooLongIsCutAndLogged) {
    Service::GetApp()->Exit();
    for (TestClient& client : clients) EXPECT_FALSE(IsWhole(client.ReadToEnd()));
    EXPECT_THAT(app.log.Lines(), HasSubstr("Cutting off 2 requests"));
+}
+
+// The memory of the clients that go must not keep the others going.
+TEST_P(HttpStop, EndsHandlersThatWriteWithoutEnd) {
+   StoppingApp app(Transport(), "1");
+   auto const clients = Send(*app.service, 40, Get("/endless"));
+   ASSERT_TRUE(Reaches(app.begun, 40));
+   Service::GetApp()->Stop();
+   Service::GetApp()->Exit();
+   EXPECT_LT(app.writtenLate, 30'000'000);
 }
 
 }
