@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include <tavrik/system/threadPool.h>
+
 #include "http/http/closeAfterAnswer.h"
 #include "http/http/headText.h"
 #include "proxy/requestText.h"
@@ -224,10 +226,30 @@ void ProxyReqHandlerImpl::SetNextForwarder(EndpointSpec* endpoint) {
    IsResponseOwed() ? CheckServerChange() : ActivateNextForwarder();
 }
 
-// The change would have to wait for ever. What there is of the response has been relayed.
+// The change would have to wait for ever. What there is of the response is relayed, up to a pause.
 void ProxyReqHandlerImpl::CheckServerChange() {
    if (_requestingState != AWAITING_SERVER_CHANGE || !_activeForwarder->HasLostTrack()) return;
-   if (_activeForwarder->GetRespondingState() != RESPONSE_KNOWN_OWED) return;
+   if (_pauseTimer)
+      _hasServerSpoken = true;
+   else
+      AwaitPause();
+}
+
+void ProxyReqHandlerImpl::AwaitPause() {
+   constexpr int64_t kPause = 1'000'000;
+   try {
+      System::GetThreadPool()->ScheduleTimer(MakeFunctor(this, &ProxyReqHandlerImpl::PauseIsOver),
+                                             kPause, _pauseTimer);
+   } catch (Exception const&) {  // there is no pool any more
+      Stop();
+   }
+}
+
+void ProxyReqHandlerImpl::PauseIsOver() {
+   Guard guard(*this);
+   if (_requestingState != AWAITING_SERVER_CHANGE) return;
+   bool const isRelaying = _activeForwarder->GetRespondingState() != RESPONSE_KNOWN_OWED;
+   if (std::exchange(_hasServerSpoken, false) || isRelaying) return AwaitPause();
    TAVRIK_LOG(_logger, warning,
               "Closing the client connection due to server change behind a response without a "
               "recognizable end.");

@@ -78,6 +78,8 @@ private:
    Ref<Forwarder> FindForwarder(EndpointSpec* endpoint) const;
    void SetNextForwarder(EndpointSpec* endpoint);
    void CheckServerChange();
+   void AwaitPause();
+   void PauseIsOver();
    void ActivateNextForwarder();
    void BeginForwarding();
    void NothingIsOwed();
@@ -115,6 +117,8 @@ private:
 
    RefVector<Forwarder> _forwarders;  // one for each endpoint that the client has asked for
    Ref<Forwarder> _activeForwarder, _nextForwarder;
+   Ref<System::ScheduledItem> _pauseTimer;  // set once a server change would wait for ever
+   bool _hasServerSpoken = false;           // since it was started
    Ref<TunnelHandlerImpl> _tunnelHandler;
    std::string _finalResponse;
 };

@@ -318,7 +318,7 @@ TEST(Proxy, OnlyAClientThatWaitsMayChangeTheBackEnd) {
    EXPECT_EQ(proxy.Ask(Get("/0") + Get("/1")), "");
 }
 
-// The next request comes behind the response, or while that is still on its way.
+// The next request comes behind the response, or while that is still on its way. All of it arrives.
 TEST(Proxy, NoServerChangeWaitsForAResponseWithoutARecognizableEnd) {
    string const begin = "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n";
    string const end = "Content-Length: 2\r\n\r\nhi";
@@ -327,7 +327,10 @@ TEST(Proxy, NoServerChangeWaitsForAResponseWithoutARecognizableEnd) {
       peer.ReadRequest();
       peer.Send(begin);
       if (peer.number == 1) asked.get_future().wait();
-      peer.Send(end);
+      for (char const byte : end) {
+         peer.Send(string(1, byte));
+         std::this_thread::sleep_for(2ms);
+      }
       peer.ReadToEnd();
    });
    ScriptedServer const other(Mirror);
