@@ -213,6 +213,7 @@ TEST(AppPlugins, LieBesideTheProgramAlsoWithoutProc) {
    ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
    ASSERT_EQ(mount("none", "/proc", "tmpfs", 0, nullptr), 0);
    ExpectPluginBesideTheProgram();
+   umount("/proc");  // a sanitizer looks there at the end
 }
 
 // The exception says no more than "Object not found".

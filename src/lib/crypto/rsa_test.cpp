@@ -30,6 +30,9 @@ KeyRef PublicHalf(KeyRef const& key) {
 }
 
 TEST(Rsa, AFirstUseWithoutDescriptorsFailsAndTheNextWorks) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "the sanitizer needs descriptors for its own checks";
+#endif
    if (IsSslStarted()) GTEST_SKIP() << "needs a new process";
    rlimit usual;
    getrlimit(RLIMIT_NOFILE, &usual);

@@ -184,6 +184,9 @@ TEST_F(ImpersonatorTest, AFailedSwitchChangesNothing) {
 
 // The C library would find only the primary group, and say nothing.
 TEST_F(ImpersonatorTest, NobodyActsWithoutAllGroups) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "the sanitizer needs descriptors for its own checks";
+#endif
    impersonator->RevertToSelf();
    rlimit limit;
    getrlimit(RLIMIT_NOFILE, &limit);
