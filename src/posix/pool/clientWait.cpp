@@ -20,8 +20,8 @@ static constinit std::atomic<bool> sIsEnding = false;
 // It is over when nobody has seen it for a second.
 static constinit struct {
    std::atomic<int64_t> lastSeen = -kSecond;
-   std::atomic<int64_t> begin =
-      0;  // set before lastSeen is, so that it is never that of an old one
+   // Set before lastSeen is, so that it is never that of an old one.
+   std::atomic<int64_t> begin = 0;
    std::atomic<int> givenUp = 0;
 } sShortage;
 
