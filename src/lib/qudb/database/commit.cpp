@@ -265,13 +265,12 @@ int Apply(QudbDb* db, Writes writes, Notices notices) {
 // The peer's answer needs the lock, and so may the connection's end.
 int HandOver(QudbDb* db, DbLock& lock, ConnectionEntry const* mount, UpdateList updates,
              PoolWord ctxOffset, bool async) {
-   PathBuffer mountPoint;
-   Join(mountPoint, MountsOf(db).PathOf(mount));
+   uint32_t const mountId = mount->mountId;
    QudbCnx* const connection = ConnectionOf(db, mount);
    QudbCnxSafeAddRef(connection);
    lock.Release();
    int const result =
-      QudbCnxSafeCommitUpdates(connection, db, mountPoint, std::move(updates), ctxOffset, async);
+      QudbCnxSafeCommitUpdates(connection, db, mountId, std::move(updates), ctxOffset, async);
    QudbCnxSafeRelease(connection, db);
    return result == QUDB_E_BAD_SUBSCRIPTION ? QUDB_E_STALE : result;
 }

@@ -94,10 +94,9 @@ struct QudbStandIn : testing::Test, TestDatabase {
 
    static constexpr ConnectionOps kOps = {
       [](QudbDb*, QudbCnx*, char const* path) { asked.push_back(std::string("schema ") + path); },
-      [](QudbDb* db, QudbCnx*, char const* mountPoint, UpdateList updates, PoolWord ctx,
-         bool async) {
+      [](QudbDb* db, QudbCnx*, uint32_t mount, UpdateList updates, PoolWord ctx, bool async) {
          asked.push_back(
-            (async ? "async " : "") + std::string(mountPoint) + " " +
+            (async ? "async " : "") + std::to_string(mount) + " " +
             Captured([&](FILE* out) { Qudb_PrintUpdates(out, updates.First(), &db->pool); }));
          // As a peer's answer does, from another thread.
          int result = answer;
@@ -136,6 +135,7 @@ private:
 
 TEST_F(QudbStandIn, MountedPathsGoToTheirConnectionWithTheLockFree) {
    ASSERT_EQ(AddMount(db, "/car/", &connection), 0);
+   FindMount(db, "/car/")->mountId = 7;
    for (char const* path : {"/", "/car/", "/car/#1/"})
       EXPECT_EQ(AddMount(db, path, &connection), QUDB_E_ALREADY_SUBSCRIBED);
    EXPECT_THAT(Captured([&](FILE* out) { Qudb_PrintDbSubscriptions(out, db); }),
@@ -163,11 +163,10 @@ TEST_F(QudbStandIn, MountedPathsGoToTheirConnectionWithTheLockFree) {
    Set({{"/car/#2/x/", "7"}});
 
    EXPECT_THAT(
-      asked, ElementsAre(
-                "/car/ SET /car/#1/x/ -> 1 (1) (0)\n", "async /car/ SET /car/#1/x/ -> 2 (2) (0)\n",
-                "/car/ UNSET /car/#1/x/ -> (null) (2) (0)\nUNSET /car/#1/ -> (null) (1) (0)\n"
-                "SET /car/#0/x/ -> 3 (1) (0)\n",
-                "remove /db/connection/#1/"));
+      asked, ElementsAre("7 SET /car/#1/x/ -> 1 (1) (0)\n", "async 7 SET /car/#1/x/ -> 2 (2) (0)\n",
+                         "7 UNSET /car/#1/x/ -> (null) (2) (0)\nUNSET /car/#1/ -> (null) (1) (0)\n"
+                         "SET /car/#0/x/ -> 3 (1) (0)\n",
+                         "remove /db/connection/#1/"));
    EXPECT_EQ(Tuples(), "/a/x/ = 1 (1)\n/car/#0/x/ = 6 (9)\n/car/#2/x/ = 7 (1)\n");
 }
 

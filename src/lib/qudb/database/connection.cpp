@@ -35,10 +35,9 @@ void QudbCnxSafeRelease(QudbCnx* connection, QudbDb* db) {
    if (connection->refCount.Add(-1) == 1) connectionOps.load()->Remove(db, connection);
 }
 
-int QudbCnxSafeCommitUpdates(QudbCnx* connection, QudbDb* db, char const* mountPoint,
-                             UpdateList updates, PoolWord ctxOffset, bool async) {
-   return connectionOps.load()->Commit(db, connection, mountPoint, std::move(updates), ctxOffset,
-                                       async);
+int QudbCnxSafeCommitUpdates(QudbCnx* connection, QudbDb* db, uint32_t mount, UpdateList updates,
+                             PoolWord ctxOffset, bool async) {
+   return connectionOps.load()->Commit(db, connection, mount, std::move(updates), ctxOffset, async);
 }
 
 int QudbDbAddCnx(QudbDb* db, char const* path, QudbCnx* connection) {

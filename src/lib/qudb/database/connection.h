@@ -32,10 +32,11 @@ namespace Tavrik::Qudb {
 struct ConnectionOps {
    // A schema node is new. For publishers only; under the lock.
    void (*SchemaAdded)(QudbDb* db, QudbCnx* connection, char const* path);
-   // Takes a checked commit of paths below `mountPoint`, a text that lives for this call. The lock
-   // is free. The connection applies what its peer accepts with QudbDbCommitUpdatesLocally, and
-   // reports what fails later with QudbDbQueueCallbacks.
-   int (*Commit)(QudbDb* db, QudbCnx* connection, char const* mountPoint, UpdateList updates,
+   // Takes a checked commit of paths below the connection's `mount`, a ConnectionEntry::mountId.
+   // The lock is free, so the mount may have ended by now. The connection applies what its peer
+   // accepts with QudbDbCommitUpdatesLocally, and reports what fails later with
+   // QudbDbQueueCallbacks.
+   int (*Commit)(QudbDb* db, QudbCnx* connection, uint32_t mount, UpdateList updates,
                  PoolWord ctxOffset, bool async);
    // The last reference is gone: close and free it. Not under a lock of the engine's.
    void (*Remove)(QudbDb* db, QudbCnx* connection);
@@ -48,8 +49,8 @@ inline void QudbCnxSafeAddRef(QudbCnx* connection) {
    connection->refCount.Add(1);
 }
 void QudbCnxSafeRelease(QudbCnx* connection, QudbDb* db);
-int QudbCnxSafeCommitUpdates(QudbCnx* connection, QudbDb* db, char const* mountPoint,
-                             UpdateList updates, PoolWord ctxOffset, bool async);
+int QudbCnxSafeCommitUpdates(QudbCnx* connection, QudbDb* db, uint32_t mount, UpdateList updates,
+                             PoolWord ctxOffset, bool async);
 
 // These two take the lock and change no reference count: the caller hands over one reference, and
 // gets it back. Removing takes the connection's mounts along; null when there is no such path.
@@ -61,7 +62,9 @@ QudbCnx* QudbDbRemoveCnx(QudbDb* db, char const* path);
 // An entry of the maps from connection paths, and from mount points, to connections.
 struct ConnectionEntry : Keyed {
    PoolWord connection;
-   bool isElementAtOwner;  // of a mount: whether the publisher's path is an array's element
+   // Of a mount, and set by its connection:
+   uint32_t mountId;       // never that of an earlier mount
+   bool isElementAtOwner;  // whether the publisher's path is an array's element
 };
 
 inline PathMap<ConnectionEntry> ConnectionsOf(QudbDb* db) {

@@ -50,9 +50,8 @@ int CallOtherProcess(QudbDb* db, ConnectionRecord& record, Call& original) {
    DbLock lock(db);
    void* const block = lock ? pool.Allocate(sizeof(Call)) : nullptr;
    if (!block) return NoMemory(pool);
-   Call& call =
-      *new (block) Call{original.operation, std::exchange(original.updates, 0), original.ctxOffset};
-   Join(call.mountPoint, original.mountPoint);
+   Call& call = *new (block) Call{original.operation, std::exchange(original.updates, 0),
+                                  original.ctxOffset, original.mount};
    LinkTo(pool, record, nullptr) = pool.OffsetOf(&call);
    lock.Release();
 
@@ -81,10 +80,10 @@ void ClearAway(QudbDb* db, ConnectionRecord const& record) {
    Qudb_FreeCtx(&orphan);
 }
 
-int Commit(QudbDb* db, QudbCnx* connection, char const* mountPoint, UpdateList updates,
-           PoolWord ctxOffset, bool async) {
-   Call call{async ? Operation::kCommitAsync : Operation::kCommit, updates.Release(), ctxOffset};
-   Join(call.mountPoint, mountPoint);
+int Commit(QudbDb* db, QudbCnx* connection, uint32_t mount, UpdateList updates, PoolWord ctxOffset,
+           bool async) {
+   Call call{async ? Operation::kCommitAsync : Operation::kCommit, updates.Release(), ctxOffset,
+             mount};
    int const result = QudbCnxCall(connection, db, call);
    UpdateList const untaken(PoolOf(db), call.updates);
    return result;

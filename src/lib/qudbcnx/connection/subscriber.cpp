@@ -110,7 +110,7 @@ private:
       for (MountEntry const& entry : entries) {
          reply.result = ClaimMountPoint(entry);
          if (reply.result < 0) break;
-         _subscriptions.push_back({entry.local, entry.remote, true});
+         _subscriptions.push_back({entry.local, entry.remote, true, false, _lastMountId});
          added.insert(entry.local);
          remotePaths.push_back(entry.remote);
       }
@@ -133,7 +133,9 @@ private:
       DbLock lock(Db());
       int result = lock ? AddMount(Db(), path, _record) : QUDB_E_BAD_STATE;
       if (result < 0) return result;
-      FindMount(Db(), path)->isElementAtOwner = IsElement(entry.remote);
+      ConnectionEntry* const mount = FindMount(Db(), path);
+      mount->mountId = ++_lastMountId;
+      mount->isElementAtOwner = IsElement(entry.remote);
 
       UpdateList unsets(PoolOf(Db()));
       result = unsets.Append(QUDB_OP_UNSET, path, 0, nullptr) && ListUnsets(Db(), path, unsets)
@@ -285,8 +287,8 @@ private:
    int QudbCnxDoOp(Call& call) override {
       UpdateList updates(PoolOf(Db()), std::exchange(call.updates, 0));
       if (!_pipe) return QUDB_E_PIPE_BROKEN;
-      Subscription const* const mount = FindSubscription(call.mountPoint);
-      if (!mount) return QUDB_E_BAD_SUBSCRIPTION;
+      auto const mount = std::ranges::find(_subscriptions, call.mount, &Subscription::mountId);
+      if (mount == _subscriptions.end()) return QUDB_E_BAD_SUBSCRIPTION;
       RemoteCommit commit{mount->local, mount->remote, call.ctxOffset, std::move(updates)};
       return call.operation == Operation::kCommit ? CommitAndWait(commit)
                                                   : CommitLater(std::move(commit));
@@ -391,6 +393,7 @@ private:
       return QudbDbQueueCallbacks(Db(), updates, commit.ctxOffset);
    }
 
+   uint32_t _lastMountId = 0;
    CommitQueue _queue;
    bool _isInFlight = false;  // the queue's oldest awaits its STATUS
 };

@@ -6,6 +6,7 @@
 
 #include "lib/misc/scratchDirectory.h"
 #include "lib/qudb/containers/testPool.h"
+#include "lib/qudb/database/connection.h"
 #include "lib/qudbcnx/testPeers.h"
 
 namespace Tavrik::Qudb {
@@ -100,6 +101,24 @@ TEST_F(Mounting, AQueuedWriteNeverReachesWhatIsMountedLater) {
    mounting.join();
    EXPECT_TRUE(Eventually([&] { return Qudb_Set(subscriber.ctx, "/m/x", "2") == 0; }));
    EXPECT_EQ(publisher.Tuples("/car/"), "/car/#1/x/ = 1 (1)\n/car/#2/x/ = 2 (1)\n");
+}
+
+TEST_F(Mounting, AWriteNeverReachesWhatIsMountedBeforeItsConnectionIsFree) {
+   static ConnectionOps const* ops;
+   static std::function<void()> remount;
+   constexpr ConnectionOps kSlow = {.Commit = [](auto... call) {
+      SetConnectionOps(ops);
+      remount();
+      return ops->Commit(std::move(call)...);
+   }};
+   ASSERT_EQ(subscriber.Mount(connection, "/car/#1/", "/m/"), 0);
+   remount = [&] {
+      EXPECT_EQ(Qudb_Unmount(subscriber.ctx, connection.c_str(), "/m/", true), 0);
+      EXPECT_EQ(subscriber.Mount(connection, "/car/#2/", "/m/"), 0);
+   };
+   ops = SetConnectionOps(&kSlow);
+   EXPECT_EQ(Qudb_Set(subscriber.NewContext().get(), "/m/x", "1"), QUDB_E_STALE);
+   EXPECT_EQ(publisher.Tuples("/car/"), "");
 }
 
 TEST_F(Mounting, KeepsThePublishersNumbersWhenOnlyOneEndIsAnElement) {
