@@ -21,7 +21,7 @@ struct QudbCbEntry {
    bool isCompletion;
    bool isPeers;  // see WatchForPeer
    bool isPending;
-   bool isRemoved;  // during a delivery, at whose end it goes
+   bool isRemoved;  // goes at the end of a delivery, or with the context
 
    PathMap<Change> Changes(Pool pool) const { return {pool, changes}; }
 };

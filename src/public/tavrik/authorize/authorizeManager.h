@@ -112,8 +112,8 @@ public:
    // fails nothing has changed; what the directory throws afterwards leaves the change standing.
    //
    // An entry whose group can't be looked up when the manager starts has no effect, not even with
-   // NoAccess, until it can and a user's permissions are next computed: at the first login, or
-   // after a change that concerns the user.
+   // NoAccess. The group is looked up again whenever a user's permissions are computed: at the
+   // first login, and after a change that concerns the user.
    //
    // A full administrator has Admin on the root and no other entry. The entries of the last one
    // can't be created, changed or removed: AuthMinimumAdminPermissionException.

@@ -93,8 +93,8 @@ public:
    std::string GetUserFullName(System::AuthTokenHelper* token) override;
    void GetUserInfo(std::string const& name, bool isGroup, Ref<UserInfo>& out) override;
    bool IsUserEqual(std::string const& a, std::string const& b) override { return a == b; }
-   // Reads the group again; false when that fails. But while the process has no descriptor or no
-   // memory for it: AuthUserUnresolvedException. The token is not used.
+   // Reads the group again; false when that fails. But while the process is short of descriptors or
+   // memory: AuthUserUnresolvedException. The token is not used.
    bool IsGroupMember(UserInfo* group, std::string const& user,
                       System::AuthTokenHelper* token) override;
 

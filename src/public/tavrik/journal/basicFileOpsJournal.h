@@ -18,8 +18,8 @@ namespace Tavrik::Service {
 //    journal->DelJournal(provider.Get());
 //
 // After a crash JrnlFilePersistenceProvider::GetJournalFiles lists what was left: reopen each by
-// its file's name, read it, and delete it. Releasing a journal leaves its file. One that was killed
-// before it had a header has no steps either: reopening it throws, and
+// its file's name, read it, and delete it. Releasing a journal leaves its file. One whose process
+// was killed before the header was written has no steps either: reopening it throws, and
 // JrnlFilePersistenceProvider(path, logger, false).DeleteJournal() removes it.
 //
 // Steps and readings may come from any thread. A record has at most 8,192 bytes, that of a string

@@ -46,8 +46,8 @@ class JournalFile;
 //
 // The file is open, and locked against other processes (<tavrik/lib/fileLock.h>), only during an
 // append or a reading. A lock that somebody holds is waited for, up to 5 s; one that is older than
-// the system's start is then removed. Where no lock can be made, as on a full disk, reading and
-// deleting go on without it. A file that can't be opened, or is no journal, is a JrnlException.
+// the system's start is removed. Where no lock can be made, as on a full disk, reading and deleting
+// go on without it. A file that can't be opened, or is no journal, is a JrnlException.
 class TAVRIK_API JrnlFilePersistenceProvider : public ObjectImpl,
                                                public virtual JrnlPersistenceProvider {
 public:

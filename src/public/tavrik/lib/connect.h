@@ -64,8 +64,8 @@ TAVRIK_API void Cnx_FreeConnection(CnxConnection* cnx);
 // Over TCP; a null host is this machine. A daemon that announces SSL is verified before the login,
 // as SSL_ConnectAndVerify does it: by the thumbprint in `verify`, else by the authorities of
 // SSL_DefaultContext and the name `host`. `verify` is borrowed and may be null. It receives what
-// was found; a thumbprint that it has received never counts as the expected one in later
-// connections with these parameters, until this function is called again.
+// was found; the peer's thumbprint isn't expected of later connections with these parameters. To
+// accept a peer that was refused, clear `verificationFailed` and call this function again.
 TAVRIK_API void Cnx_SetRemoteConnectionParams2(ConnectParams* params, char const* host, int port,
                                                SSLVerifyParam* verify, char const* user,
                                                char const* password);

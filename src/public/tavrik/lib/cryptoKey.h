@@ -6,7 +6,8 @@
 
 // Ciphers and their keys. A key never changes and counts its references, so threads may share it.
 // Buffers and texts that come through a pointer to a pointer are new. The first use of RSA loads
-// OpenSSL (<tavrik/lib/ssl.h>) unless the program has done so.
+// OpenSSL (<tavrik/lib/ssl.h>) unless the program has done so. Where that can't be loaded, the call
+// gives CRYPTO_ERROR_FAILED, and the next one tries again.
 
 struct CryptoKey;
 

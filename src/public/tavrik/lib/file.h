@@ -21,7 +21,7 @@ TAVRIK_API char* File_Cwd(char const* drive);
 TAVRIK_API Bool File_FindFileInSearchPath(char const* file, char const* searchPath,
                                           char const* currentDirectory, char** result);
 
-// As the real user sees it, whoever the thread acts as.
+// File_Exists tells what the real user sees, whoever the thread acts as.
 TAVRIK_API Bool File_Exists(char const* path);
 TAVRIK_API Bool File_IsFile(char const* path);
 TAVRIK_API Bool File_IsDirectory(char const* path);
@@ -55,9 +55,8 @@ TAVRIK_API int File_ListDirectory(char const* path, char*** names);
 TAVRIK_API int File_Unlink(char const* path);
 TAVRIK_API int File_UnlinkIfExists(char const* path);
 TAVRIK_API int File_UnlinkDelayed(char const* path);
-// Copies where it can't rename. Across file systems, and where there is no room, a file at
-// `newPath` stays until the copy is whole, which then gets its owner and permissions, without
-// set-id bits.
+// Copies where it can't rename. Across file systems, and on a full one, a file at `newPath` stays
+// until the copy is whole, which then gets its owner and permissions, without set-id bits.
 TAVRIK_API Bool File_Rename(char const* oldPath, char const* newPath);
 // Puts `newPath`, with the old file's permissions, in the place of `oldPath`. It keeps its own
 // owner and group; where they differ from the old ones, it gets no set-id bits.

@@ -50,9 +50,9 @@ TAVRIK_API void Hostinfo_GetTimeOfDay(int64_t* time);
 TAVRIK_API int64_t Hostinfo_ReadRealTime();
 TAVRIK_API int64_t Hostinfo_GetSystemUpTime();
 
-// For a child between fork and exec: default signal actions and an empty mask, and no descriptors
-// but the first three and the given ones. Gives up I/O ports too, by iopl(), which a filter of
-// system calls must allow.
+// For a child between fork and exec: default signal actions, an empty mask, no limit of its own on
+// memory, and no descriptors but the first three and the given ones. Gives up I/O ports too, by
+// iopl(), which a filter of system calls must allow.
 TAVRIK_API void Hostinfo_ResetProcessState(int const* keepDescriptors, int count);
 // Runs a program, looked for in PATH, as the user that the calling thread acts as. The raw wait
 // status, or 0 without `wait`; -1 on failure.

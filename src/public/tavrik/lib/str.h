@@ -30,7 +30,7 @@ TAVRIK_API wchar_t* Str_Wcscat(wchar_t* destination, wchar_t const* source, size
 TAVRIK_API wchar_t* Str_Wcsncat(wchar_t* destination, size_t size, wchar_t const* source,
                                 size_t count);
 
-// The number of characters written, or a negative value when the text did not fit.
+// The number of characters written, or a negative value when the text was cut to fit.
 TAVRIK_API int Str_Vsnwprintf(wchar_t* buffer, size_t size, wchar_t const* format,
                               va_list arguments);
 TAVRIK_API int Str_Snwprintf(wchar_t* buffer, size_t size, wchar_t const* format, ...);

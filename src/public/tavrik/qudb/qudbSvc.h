@@ -16,11 +16,11 @@ namespace Tavrik::Qudb {
 //
 // Any thread; Init, Listen, Connect and CreateCallbackCtx need one that is enlisted in a pool.
 //
-// There is no login, and TLS keeps nobody out: the service can't ask for client certificates.
-// Whoever reaches a listening socket is the user "__qudb_subscriber__", reads and writes all that
-// the schema's QUDB_PERM_ flags allow, and who may write or run commands can use up the host's
-// memory or the database's map. So it is for trusted peers: listen on the loopback address or on a
-// Unix socket, or give the database a security policy.
+// There is no login, and TLS keeps nobody out: it accepts any client certificate, and none. Whoever
+// reaches a listening socket is the user "__qudb_subscriber__", and reads and writes all that the
+// schema's QUDB_PERM_ flags allow. Who may write or run commands can also use up the host's memory
+// or the database's map. So it is for trusted peers: listen on the loopback address or on a Unix
+// socket, or give the database a security policy.
 //
 // The setting, with its default:
 //

@@ -9,16 +9,17 @@
 // Its size is fixed, and a sixteenth of it is kept for making room. A commit that sets anything
 // gives QUDB_E_NO_MEMORY when the rest has no place for it; values can still be unset, mounts be
 // ended, and some contexts be made. In a map below 70032 bytes such a commit is refused when less
-// than a sixteenth is free, and if that lies in small pieces, unsetting may fail too.
+// than a sixteenth is free. Unsetting may fail too there, when that lies in small pieces or
+// contexts have taken it.
 //
 // Each process makes its own handle: the child of a fork leaves its parent's alone.
 struct QudbMemMap;
 
 extern "C" {
 
-// Attaches to the map at `path`. Where there is none, only an empty file, or one that killed
-// processes have left, makes a new one of `size` bytes with mode 0600. The last to leave removes
-// the file. The directory also takes the FIFOs through which the processes wake each other.
+// Attaches to the map at `path`. Where there is no file, an empty one, or one that killed processes
+// have left, it makes a new map of `size` bytes with mode 0600. The last to leave removes the file.
+// The directory also takes the FIFOs through which the processes wake each other.
 //
 // QUDB_E_BAD_ARG: no '/' in the path, a directory above 200 characters, a new map below 5520 bytes.
 // QUDB_E_SHM_NOT_FORMATTED: the file holds something else, is cut short, or is in use by processes

@@ -7,7 +7,7 @@
 
 struct QudbDb;
 
-// What peers may do with a value. Contexts never look at these. They don't hide a default, which is
+// What peers may do with a value. Contexts never look at these. No flag hides a default, which is
 // sent with the schema, and who may unset an element of an array unsets all that it holds.
 enum : uint32_t { QUDB_PERM_READ = 1, QUDB_PERM_SET = 2, QUDB_PERM_UNSET = 4 };
 
