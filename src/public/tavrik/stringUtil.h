@@ -10,8 +10,8 @@
 
 namespace Tavrik {
 
-// Functions on texts, which are bytes without an encoding: white space, letters and digits are those
-// of ASCII.
+// Functions on texts, which are bytes without an encoding: white space, letters and digits are
+// those of ASCII.
 class TAVRIK_API StringUtil {
 public:
    static std::string Trim(std::string const& text);

@@ -75,6 +75,7 @@ public:
 };
 
 // Reached by CONNECT only. Behind the proxy's 200, bytes pass both ways until either end closes.
+// The other one still gets what was sent to it.
 class TAVRIK_API TunnelSpec : public EndpointSpec {
 protected:
    using EndpointSpec::EndpointSpec;

@@ -39,8 +39,8 @@ public:
    virtual RequestHandler* GetRequestHandler() = 0;
    // Serves `path` and all below it, unless a longer path is registered: "/app" gets "/app",
    // "/app/x" and "/app?x", but not "/appx". Letters count as they are. A second handler takes the
-   // place of the first. A path is no lock: "//app/x" passes it, and a document handler over the
-   // same files serves that.
+   // place of the first. A path is no lock: "//app/x" isn't below it, and a document handler over
+   // the same files serves that.
    virtual void AddRequestHandler(std::string const& path, RequestHandler* handler) = 0;
 
    // In microseconds; negative means no limit.
@@ -60,7 +60,8 @@ public:
 //    authenticatedWriteTimeoutMs     for answers to such a client: 1800000
 //    nonChunkingAgents               clients that know no chunks, and those that need to know the
 //    agentsNeedingContentLength      length: extended regular expressions for all of "User-Agent"
-//    maxBufferedResponseBytes        for the latter, whose answers are held back whole: 104857600
+//    maxBufferedResponseBytes        for the latter, whose answers are held back whole: 104857600.
+//                                    The process keeps up to twice as much for slow clients
 //    buffersize                      a block of an answer, in all services of the process: 102400
 TAVRIK_API void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger,
                               Ref<HttpSvc>& out);

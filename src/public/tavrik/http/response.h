@@ -30,7 +30,8 @@ struct Info;
 // unless SetContentLength has announced its length.
 //
 // Writing waits for slow clients. Completing doesn't, and the rest follows by itself, until the
-// answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too.
+// answers of the process keep twice "maxBufferedResponseBytes" that way: then it waits too. On a
+// thread that is not enlisted in a thread pool it always does.
 //
 // When more than half of the pool's workers for I/O, or of those for work items and timers, would
 // wait for clients, Write doesn't wait either: the rest is kept too, and follows with the next

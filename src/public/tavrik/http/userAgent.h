@@ -30,7 +30,8 @@ public:
    using SendFunctor = Functor<void, Exception*, ClientResponse*, System::ScheduledItem*>;
 
    // Sends in the caller's thread, which has to be enlisted. It needs no worker, so all of them may
-   // do this at once. When the thread pool shuts down, the send is cancelled.
+   // do this at once, but not to ask their own process: it would have none left to answer. When the
+   // thread pool shuts down, the send is cancelled.
    virtual void SendRequest(ClientRequest* request, Ref<ClientResponse>& response) = 0;
 
    // Returns when the request is on its way: if no connection is idle, the caller waits for a new
@@ -38,9 +39,9 @@ public:
    // worker and with no lock held, perhaps before `item` is set. Dropping the item does not cancel;
    // it holds the outcome.
    //
-   // Thrown at once, and then nothing is sent or called: WrongThreadException on a thread that is
-   // not enlisted, InvalidArgumentException for a request that has been sent and not rewound, and
-   // NotSupportedException for its method.
+   // This and SendRequest throw at once, and then nothing is sent or called: WrongThreadException
+   // on a thread that is not enlisted, InvalidArgumentException for a request that has been sent
+   // and not rewound, and NotSupportedException for its method.
    virtual void AsyncSendRequest(ClientRequest* request, SendFunctor const& done,
                                  Ref<System::ScheduledItem>& item) = 0;
 

@@ -28,7 +28,8 @@ TAVRIK_API void SSL_Init(SSLLibraryDirectoryFn* getDirectory, char const* defaul
 TAVRIK_API void SSL_Exit();
 
 // Borrowed; null unless started. It trusts the system's authorities, which OpenSSL's variables
-// SSL_CERT_FILE and SSL_CERT_DIR replace; they are read when the context is first used.
+// SSL_CERT_FILE and SSL_CERT_DIR replace; they are read when the context is first used, or later if
+// their file can't be opened then.
 TAVRIK_API SSL_CTX* SSL_DefaultContext();
 
 // Names the PEM files that the first SSL_Accept reads, as root where the process may. The defaults

@@ -22,7 +22,8 @@ public:
    virtual int GetPort() = 0;
 };
 
-// The user is the peer process's, as the kernel tells it.
+// The user is the peer process's, as the kernel tells it. Where the host knows no such user, asking
+// the stream for this throws a SystemException.
 class TAVRIK_API NamedPipeBindingInfo : public virtual BindingInfo {
 public:
    virtual std::string GetPipeName() = 0;

@@ -21,7 +21,8 @@ public:
       Link = 2,      // "agent.log" leads to the newest file
    };
 
-   // Opens the next file for writing. The caller closes the descriptor.
+   // Makes the next file, in place of whatever has its name, and opens it for writing. The caller
+   // closes the descriptor.
    virtual void Rotate(int& descriptor) = 0;
    virtual void Rotate(Ref<Writer>& writer) = 0;
 };

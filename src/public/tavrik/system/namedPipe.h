@@ -16,8 +16,9 @@ class TAVRIK_API NamedPipeClientStream : public virtual Stream {
 public:
    using ConnectFunctor = Functor<void, NamedPipeClientStream*, Exception*>;
 
+   // Waits while the server's backlog is full.
    virtual void Connect() = 0;
-   // Throws what is known at once, for instance that there is no such file.
+   // Throws what is known at once: that there is no such file, or that the backlog is full.
    virtual void AsyncConnect(ConnectFunctor const& done) = 0;
 };
 

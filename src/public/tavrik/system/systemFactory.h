@@ -50,7 +50,7 @@ public:
    virtual void CreateBacktrace(Ref<Backtrace>& out) = 0;
    virtual void CreateQuickBacktrace(Ref<Backtrace>& out) = 0;
    virtual void CreateSysCommand(Ref<SysCommand>& out) = 0;
-   // Completes a relative path now, and follows its links: they may change later.
+   // Completes a relative path now, and follows its links: what changes there later doesn't count.
    virtual void GetFile(std::string const& path, Ref<File>& out) = 0;
    virtual void GetTempDir(Ref<File>& out) = 0;
    virtual void GetFileHandle(std::string const& path, Ref<FileHandle>& out) = 0;
