@@ -60,14 +60,16 @@ void SendHttpConnectReq(System::Stream& stream, std::string const& path, std::st
    for (int count; (count = request->Read(piece, sizeof(piece))) > 0;) stream.Write(piece, count);
 }
 
-void ExpectHttpOKResponse(System::StreamBase& stream, int64_t deadline) {
+// There is no deadline over a stream of the host's own kind.
+void ExpectHttpOKResponse(System::Stream& stream, int64_t deadline) {
+   auto* const base = dynamic_cast<System::StreamBase*>(&stream);
    ResponseHeadScanner scanner(" \r\t");
    std::string received;
    Ref<ClientResponseHeader> header;
    while (!header) {
       if (received.size() > kMaxResponseHead) throw MalformedHeaderException("header is too large");
       int64_t const left = deadline - System::GetMonotonicTime();
-      if (left <= 0 || !stream.WaitReadable(left)) throw TimeoutException();
+      if (base && (left <= 0 || !base->WaitReadable(left))) throw TimeoutException();
       char piece[kTunnelPiece];
       int const count = stream.Read(piece, sizeof(piece));
       if (count == 0) throw MalformedHeaderException("end of header not found");
@@ -88,7 +90,7 @@ Ref<System::Stream> LayeredConnect(LayeredConnectionSpec& spec) {
    } else if (auto* const tunnel = dynamic_cast<TunneledConnectionSpec*>(&spec)) {
       int64_t const deadline = System::GetMonotonicTime() + kTunnelTimeout;
       SendHttpConnectReq(*stream, tunnel->GetPathForConnectReq(), GetHostField(spec));
-      ExpectHttpOKResponse(*NarrowToType<System::StreamBase>(stream.Get()), deadline);
+      ExpectHttpOKResponse(*stream, deadline);
    } else {
       TAVRIK_NOT_REACHED();
    }

@@ -2,9 +2,14 @@
 
 #include <latch>
 
+#include <tavrik/finally.h>
+#include <tavrik/system/tcpSocket.h>
+
 #include "http/httpClient/connect.h"
 #include "http/httpClient/testAgent.h"
 #include "http/httpSvc/testServer.h"
+#include "posix/socket/testStream.h"
+#include "posix/systemFactoryImpl.h"
 #include "ssl/testTlsHost.h"
 
 namespace Tavrik::Http {
@@ -42,6 +47,22 @@ protected:
    TestCertificate const _server = _root.Issue({.alternativeNames = "IP:127.0.0.1"});
    Lib::Owned<SSL_CTX> const _serverContext = _server.NewContext();
    PeerRecord _requests;
+};
+
+// Its streams are of a host program's own kind.
+struct ForeignFactory : System::SystemFactoryImpl {
+   struct Socket : System::ForeignStream, virtual System::TCPClientSocket {
+      explicit Socket(TCPClientSocket* inner) : ForeignStream(inner), inner(inner) {}
+      void Connect(std::string const& host, int port) override { inner->Connect(host, port); }
+      void AsyncConnect(std::string const& host, int port, ConnectFunctor const& done) override {
+         inner->AsyncConnect(host, port, done);
+      }
+      Ref<TCPClientSocket> const inner;
+   };
+   void CreateTCPClientSocket(Ref<System::TCPClientSocket>& out) override {
+      SystemFactoryImpl::CreateTCPClientSocket(out);
+      out = MakeRef<Socket>(out.Get());
+   }
 };
 
 }
@@ -196,6 +217,22 @@ TEST_F(HttpsClient, GoesThroughATunnel) {
                ElementsAre("CONNECT /t HTTP/1.1\r\nUser-Agent: Zarvel-client/4.0.0\r\n"
                            "Content-Type: text/xml; charset=utf-8\r\nHost: 127.0.0.1\r\n\r\n",
                            StartsWith("GET / "), StartsWith("GET / ")));
+}
+
+TEST_F(HttpsClient, AsksOverForeignStreams) {
+   ScriptedServer server(AnswerOk());
+   ScriptedServer proxy([this](PeerConnection& peer) {
+      peer.ReadHead();
+      peer.Send("HTTP/1.0 200 Connection established\r\n\r\n");
+      Serve(peer);
+   });
+   SetSystemFactory(MakeRef<ForeignFactory>().Get());
+   Finally const restore([] { System::SetSystemFactory(nullptr); });
+   for (auto const& spec : {LocalSpec(server.port), Tunnel(proxy.port)}) {
+      TestAgent agent(spec);
+      EXPECT_EQ(agent.Ask(), "ok");
+      EXPECT_EQ(agent.Ask(), "ok");
+   }
 }
 
 TEST_F(HttpsClient, ARefusedTunnelIsClosedWithoutAHandshake) {

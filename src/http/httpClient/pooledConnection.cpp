@@ -48,7 +48,7 @@ bool Cnx::SetPool(HttpConnectionPoolImpl* pool) {
 }
 
 void Cnx::Register(Ref<Watch> const& watch) {
-   auto const descriptor = _stream->HoldDescriptor();
+   auto const descriptor = _base ? _base->HoldDescriptor() : nullptr;
    if (!descriptor) throw CanceledException();
    System::GetThreadPool()->SchedulePollable(MakeFunctor(watch, &Watch::Readable),
                                              descriptor->Get(), _registration);
@@ -59,7 +59,7 @@ void Cnx::Look(Watch& watch) {
    Guard guard(*this);
    if (_watch != &watch) return;
    try {
-      if (!_stream->WaitReadable(0)) return Register(&watch);
+      if (!_base->WaitReadable(0)) return Register(&watch);
    } catch (Exception const&) {  // it has failed
    }
    _stream->Close();
@@ -72,7 +72,7 @@ bool Cnx::UnsetPool() {
    _stream->SetReadTimeout(-1);
    _stream->SetWriteTimeout(-1);
    try {
-      return !_stream->WaitReadable(0);
+      return !_base->WaitReadable(0);
    } catch (Exception const&) {
       return false;
    }

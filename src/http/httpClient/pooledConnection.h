@@ -16,13 +16,14 @@ class HttpConnectionPoolImpl;
 
 // The stream that a pool hands out in place of the real one. While it is idle, the thread pool
 // watches its descriptor: a connection that the server closes, or on which it says something
-// unasked, is closed and leaves the pool.
+// unasked, is closed and leaves the pool. A stream of the host's own kind can't be watched, and is
+// never idle.
 //
 // The lock is held while the real stream is asked, so nobody takes it under the pool's lock.
 class Cnx : public WeakLinkableImpl<System::LockableObjectImpl>, public virtual System::Stream {
 public:
    Cnx(ConnectionSpec* spec, System::Stream* stream)
-      : _spec(spec), _stream(NarrowToType<System::StreamBase>(stream)) {}
+      : _spec(spec), _stream(stream), _base(dynamic_cast<System::StreamBase*>(stream)) {}
 
    ConnectionSpec* GetSpec() const { return _spec.Get(); }
 
@@ -34,7 +35,7 @@ public:
    bool IsIdle() const { return _watch; }
 
    // Writes as much as needs no waiting, and returns how much that was.
-   size_t WriteSome(std::string_view bytes) { return _stream->WriteSome({&bytes, 1}); }
+   size_t WriteSome(std::string_view bytes) { return _base ? _base->WriteSome({&bytes, 1}) : 0; }
 
    void Write(char const* buffer, int length) override { _stream->Write(buffer, length); }
    void AsyncWrite(char const* buffer, int length, WriteFunctor const& done) override;
@@ -62,7 +63,8 @@ private:
    void CancelRegistration();
 
    Ref<ConnectionSpec> const _spec;
-   Ref<System::StreamBase> const _stream;
+   Ref<System::Stream> const _stream;
+   System::StreamBase* const _base;           // the same; null when it is of the host's own kind
    std::atomic<Watch*> _watch = nullptr;      // while it is idle
    Ref<System::ScheduledItem> _registration;  // the latest
    std::atomic<int> _functorsOwed = 0;

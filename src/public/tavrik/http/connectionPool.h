@@ -10,7 +10,8 @@ namespace Tavrik::Http {
 // Opens connections, and keeps those that are handed back. One that the server closes meanwhile, or
 // on which it sends something, is dropped; so are all when their thread pool ends. A pool lives at
 // least as long as it keeps any. A connection to a named pipe stays that of the user who has opened
-// it, whoever takes it later. Any thread may use the pool.
+// it, whoever takes it later. None is kept over the streams of a host program's own SystemFactory.
+// Any thread may use the pool.
 class TAVRIK_API HttpConnectionPool : public virtual Object {
 public:
    // The one that was handed back last for this very specification, or else a new one. Resolving,
