@@ -6,6 +6,7 @@
 #include <limits>
 #include <optional>
 #include <string_view>
+#include <typeinfo>
 #include <vector>
 
 #include <tavrik/finally.h>
@@ -18,6 +19,7 @@
 
 #include "posix/descriptor.h"
 #include "posix/file/fileError.h"
+#include "posix/systemFactoryImpl.h"
 #include "system/factoryParts.h"
 
 namespace Tavrik::System {
@@ -36,6 +38,15 @@ bool IsLink(std::string const& path) {
 
 bool Remove(std::string const& path) {
    return unlink(path.c_str()) == 0 || errno == ENOENT;
+}
+
+// A host program's own factory may make another kind of writer, which opens the file itself.
+void OpenNewFile(std::string const& path, Ref<Writer>& writer) {
+   SystemFactory& factory = *GetSystemFactory();
+   if (typeid(factory) == typeid(SystemFactoryImpl))
+      FactoryParts::CreateNewFile(path, writer);
+   else
+      factory.CreateFileWriter(path, false, writer);
 }
 
 void RefuseMetacharacters(std::string const& text) {
@@ -119,7 +130,7 @@ void FileRollerImpl::Rotate(Ref<Writer>& writer) {
    unsigned const next = GetNextIndex();
    std::string const name = GetFileName(next);
    Remove(name);
-   FactoryParts::CreateNewFile(name, writer);
+   OpenNewFile(name, writer);
    Finally close([&] { writer->Close(); });
    RollFiles(next);
    close.Dismiss();

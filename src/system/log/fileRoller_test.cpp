@@ -7,10 +7,12 @@
 #include <random>
 
 #include <tavrik/exception.h>
+#include <tavrik/finally.h>
 #include <tavrik/system/compressFile.h>
 #include <tavrik/system/systemFactory.h>
 
 #include "posix/descriptor.h"
+#include "posix/systemFactoryImpl.h"
 #include "system/log/testLogDirectory.h"
 
 namespace Tavrik::System {
@@ -165,6 +167,20 @@ TEST(FileRoller, FollowsNoPlantedLinks) {
       RotateAndWrite(*roller, "third");
       EXPECT_EQ(other.Read("target"), "precious");
    }
+}
+
+TEST(FileRoller, WritesThroughAHostsOwnFactory) {
+   struct OwnFactory : SystemFactoryImpl {
+      void CreateFileWriter(std::string const& path, bool append, Ref<Writer>& out) override {
+         SystemFactoryImpl::CreateFileWriter(path, append, out);
+         out->Write("own ", 4);
+      }
+   };
+   SetSystemFactory(MakeRef<OwnFactory>().Get());
+   Finally const restore([] { SetSystemFactory(nullptr); });
+   LogDirectory const directory;
+   RotateAndWrite(*MakeRoller(directory.Path(), 1), "text");
+   EXPECT_EQ(directory.Read("agent-1.log"), "own text");
 }
 
 // The links may have come after the roller's look.

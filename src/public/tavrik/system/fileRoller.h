@@ -22,7 +22,8 @@ public:
    };
 
    // Makes the next file, in place of whatever has its name, and opens it for writing. The caller
-   // closes the descriptor.
+   // closes the descriptor. A writer comes from the host program's own SystemFactory, if there is
+   // one: that opens the file by its name, so nobody else should be able to write to the directory.
    virtual void Rotate(int& descriptor) = 0;
    virtual void Rotate(Ref<Writer>& writer) = 0;
 };
