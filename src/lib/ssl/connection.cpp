@@ -27,6 +27,7 @@ struct SSLSocketRecord {
 
    int const descriptor;
    bool const ownsDescriptor;
+   bool isClient = false;
    State state = State::kPlain;
    Owned<SSL> ssl;
    int maxVersion = 0;  // 0: the context's
@@ -143,6 +144,7 @@ bool Tavrik::Lib::SslConnectWithin(std::chrono::milliseconds limit, SSLSocketRec
    if (record.state == State::kFailed) return false;
    record.ssl = NewSsl(context);
    if (!record.ssl) return FailHandshake(record, "Error creating sslCnx from ctx\n");
+   record.isClient = true;
    __wrap_SSL_set_connect_state(record.ssl.get());
    if (record.maxVersion != 0) {
       __wrap_SSL_ctrl(record.ssl.get(), SSL_CTRL_SET_MAX_PROTO_VERSION, record.maxVersion, nullptr);
@@ -180,8 +182,10 @@ int SSL_Shutdown(SSLSocketRecord* record) {
    }
    record->ssl.reset();
    if (!record->ownsDescriptor) return 0;
-   // Nobody else can know of what only OpenSSL reads, such as the tickets of a server.
-   if (record->state == State::kEncrypted) Tavrik::System::DropArrived(record->descriptor);
+   // Nobody else can know of the server's tickets, which only OpenSSL reads. But what clients send
+   // may be for another process: a server can fork and leave the connection to its child.
+   if (record->isClient && record->state == State::kEncrypted)
+      Tavrik::System::DropArrived(record->descriptor);
    return close(record->descriptor);
 }
 

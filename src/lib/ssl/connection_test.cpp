@@ -382,6 +382,17 @@ TEST_F(SslConnection, WhatHasBeenWrittenBeforeTheShutdownArrives) {
    EXPECT_EQ(received.get_future().get(), written);
 }
 
+// Servers fork, and the parent closes its copy.
+TEST_F(SslConnection, ShutdownLeavesWhatTheClientHasSentToTheChild) {
+   Pair pair;
+   ASSERT_TRUE(Handshake(pair));
+   System::Descriptor const inChild(dup(SSL_GetFd(pair.server.get())));
+   ASSERT_EQ(SSL_Write(pair.client.get(), "text", 4), 4);
+   pair.server.reset();
+   char byte;
+   EXPECT_EQ(System::ReadNow(inChild.Get(), &byte, 1), 1);
+}
+
 TEST_F(SslConnection, LeavesABorrowedDescriptorOpen) {
    Pair pair;
    int const descriptor = SSL_GetFd(pair.client.get());
