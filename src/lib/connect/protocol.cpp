@@ -9,6 +9,7 @@
 #include "lib/connect/settings.h"
 #include "lib/connect/transports.h"
 #include "lib/ssl/connection.h"
+#include "lib/ssl/peerCheck.h"
 #include "lib/ssl/start.h"
 
 namespace Tavrik::Connect {
@@ -182,7 +183,7 @@ bool ShakeHands(ConnectParams& params, CnxConnection& cnx, SSLSocketRecord& reco
    bool const isCallers = check.found != thumbprint;
    if (isCallers) check.expected = thumbprint;
    // Other parameters' handshake has refused a peer, whose thumbprint this may be.
-   bool const isSpent = isCallers && block.verificationFailed && !thumbprint.empty();
+   bool const isSpent = isCallers && Lib::MayExpectRefused(block);
    block = {};
    block.verificationFailed = isSpent;
    check.expected.copy(block.thumbprint, sizeof block.thumbprint - 1);

@@ -167,16 +167,20 @@ TEST_F(SslConnection, AcceptsOnlyThePeerThatWasNamed) {
 }
 
 // Its flag is about the thumbprint that the refusal has left there.
-TEST_F(SslConnection, RecordThatHasRefusedAPeerCanStillAskTheAuthorities) {
-   auto param = Expecting("localhost", "");
+TEST_F(SslConnection, RecordThatHasRefusedAPeerCanBeFilledInAnew) {
+   SSLVerifyParam param;
    auto const connect = [&](TestCertificate const& peer) {
       Pair pair;
       return Against(peer.NewContext().get(), pair,
                      [&](auto* client) { return SSL_ConnectAndVerify(client, &param); });
    };
-   for (int attempt = 0; attempt < 2; ++attempt) EXPECT_FALSE(connect(_own));
-   param.thumbprint[0] = '\0';
-   EXPECT_TRUE(connect(_root.Issue({})));
+   auto const trusted = _root.Issue({});
+   for (std::string const& expected : {""s, trusted.Thumbprint()}) {
+      param = Expecting("localhost", expected);
+      for (int attempt = 0; attempt < 3; ++attempt) EXPECT_FALSE(connect(_own));
+      std::strcpy(param.thumbprint, expected.c_str());
+      EXPECT_TRUE(connect(trusted));
+   }
 }
 
 // OpenSSL never calls back about a peer that shows no certificate.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <string_view>
 
 #include <tavrik/lib/log.h>
 
@@ -16,6 +17,8 @@ namespace Tavrik::Lib {
 namespace {
 
 std::atomic<int> verificationSwitch = 1;
+
+constexpr std::string_view kHasThumbprint = "The peer's certificate has the thumbprint ";
 
 bool MustVerify() {
    return verificationSwitch == 1;
@@ -48,12 +51,19 @@ bool RecordPeer(SSLVerifyParam& param, X509* certificate) {
 
 }
 
+bool MayExpectRefused(SSLVerifyParam const& param) {
+   std::string const expected = TextOf(param.thumbprint), refusal = TextOf(param.errorText);
+   bool const isFilledInAnew = refusal.starts_with(kHasThumbprint) &&
+                               !refusal.substr(kHasThumbprint.size()).starts_with(expected);
+   return param.verificationFailed && !expected.empty() && !isFilledInAnew;
+}
+
 PeerCheck::PeerCheck(SSL* ssl, SSLVerifyParam& param)
    : _ssl(ssl),
      _param(param),
      _expectedThumbprint(TextOf(param.thumbprint)),
      _host(TextOf(param.hostName)),
-     _mayExpectRefused(param.verificationFailed && !_expectedThumbprint.empty()) {
+     _mayExpectRefused(MayExpectRefused(param)) {
    __wrap_SSL_set_ex_data(_ssl, PeerCheckIndex(), this);
    __wrap_SSL_set_verify(_ssl, SSL_VERIFY_PEER, SSLVerifyX509Callback);
 }
@@ -86,7 +96,7 @@ bool PeerCheck::Accepts(bool chainIsGood, X509_STORE_CTX* store) {
    Store(_param.thumbprint, _expectedThumbprint);
    if (_mayExpectRefused && MustVerify()) {
       RecordPeer(_param, peer);
-      return Refuse("The peer's certificate can't be judged by a record that has refused one");
+      return RefuseThumbprint("and a refusal may have left the expected one");
    }
    if (_expectedThumbprint.empty() && chainIsGood && CertificateMatchesHost(peer, _host)) {
       RecordPeer(_param, peer);
@@ -94,13 +104,14 @@ bool PeerCheck::Accepts(bool chainIsGood, X509_STORE_CTX* store) {
    }
    if (SSL_VerifyX509(&_param, peer)) return true;
 
-   if (!_expectedThumbprint.empty()) {
-      return Refuse("The peer's certificate has the thumbprint " + TextOf(_param.thumbprint) +
-                    ", not " + _expectedThumbprint);
-   }
+   if (!_expectedThumbprint.empty()) return RefuseThumbprint("not " + _expectedThumbprint);
    if (chainIsGood) return Refuse("The peer's certificate is not for the host '" + _host + "'");
    return Refuse(std::string("The peer's certificate is not trusted: ") +
                  __wrap_X509_verify_cert_error_string(__wrap_X509_STORE_CTX_get_error(store)));
+}
+
+bool PeerCheck::RefuseThumbprint(std::string const& reason) {
+   return Refuse(std::string(kHasThumbprint) + TextOf(_param.thumbprint) + ", " + reason);
 }
 
 bool PeerCheck::Refuse(std::string const& reason) {

@@ -48,8 +48,8 @@ struct SSLVerifyParam {
    // SHA-1 of the certificate, "0A:1B:...:FF" in any letter case. In: the expected one, or empty.
    // Out: the peer's, also when it was refused. So fill it in anew before another attempt.
    char thumbprint[61];
-   // While it is set, any expected thumbprint is refused. To accept the peer that was refused,
-   // clear it.
+   // While it is set, the thumbprint that a refusal has left is refused. To accept that peer, or to
+   // expect a thumbprint where there was none, clear it.
    Bool verificationFailed;
    Bool selfSigned;  // subject and issuer have the same name
    char errorText[512];
