@@ -86,6 +86,7 @@ public:
          return;
       }
       __fpurge(stdin);
+      clearerr(stdin);  // or the program could read no more lines after a Ctrl-D
    }
 
    ~EchoOff() {

@@ -18,10 +18,12 @@ struct PasswordPrompt : testing::Test {
       child = fork();
       if (child != 0) return;
       close(keyboard);
+      // The program has read lines up to a Ctrl-D, and will read on.
+      if (!freopen("/dev/null", "r", stdin) || getchar() != EOF) _exit(1);
       dup2(terminal, STDIN_FILENO);
       dup2(terminal, STDERR_FILENO);
       char const* password = Crypto_GetPassword("pw: ", true);
-      dprintf(terminal, "[%s]", password ? password : "none");
+      dprintf(terminal, "[%s]", feof(stdin) ? "end" : password ? password : "none");
       _exit(0);
    }
 
