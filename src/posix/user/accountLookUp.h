@@ -1,9 +1,13 @@
 #pragma once
 
 #include <fcntl.h>
+#include <poll.h>
 #include <pwd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <memory>
 #include <type_traits>
@@ -24,10 +28,20 @@ inline bool IsShortage(int error) {
 // such an answer counts only when this was true both before and after. Others may take and return
 // descriptors meanwhile, so even that makes a mistake only very unlikely.
 inline bool HasRoomForLookUp() {
+   constexpr int kNeeded = 16;
+   // New descriptors have the lowest numbers, so that the highest are mostly free.
+   rlimit limit = {};
+   getrlimit(RLIMIT_NOFILE, &limit);
+   std::array<pollfd, kNeeded> highest;
+   for (int i = 0; i < kNeeded; i++) highest[i] = {.fd = int(limit.rlim_cur) - 1 - i};
+   auto const isFree = [](pollfd const& each) { return each.revents == POLLNVAL; };
+   if (poll(highest.data(), kNeeded, 0) == kNeeded && std::ranges::all_of(highest, isFree))
+      return true;
+
    // Threads that look at once would take the descriptors from each other.
    static auto* const lock = new NativeMutex;
    Guard guard(*lock);
-   Descriptor opened[16];
+   Descriptor opened[kNeeded];
    for (Descriptor& descriptor : opened) {
       descriptor.Reset(open("/", O_PATH | O_CLOEXEC));
       if (!descriptor.IsOpen()) return false;
