@@ -107,14 +107,17 @@ int Route(QudbDb* db, Writes writes, ConnectionEntry*& mount) {
 }
 
 // An element that was removed and made anew since counts from 1 again, so that its numbers may fit.
-// Where they don't, the owner of the paths finds that out.
+// Where they don't, the owner of the paths finds that out, unless the mount has begun since: then
+// the reads were of other paths.
 int CheckReads(QudbDb* db, Writes writes) {
    for (TupleWrite const& write : writes) {
       uint64_t const stamp = static_cast<Change const*>(write.update)->readStamp;
-      if (stamp == 0 || !write.tuple || write.tuple->stamp == stamp ||
-          write.update->seq != NextSeq(write.tuple))
-         continue;
-      WarnOfChangedTuple(PoolOf(db), write);
+      if (stamp == 0) continue;
+      ConnectionEntry const* const mount = FindMount(db, write.update->path);
+      bool const isMadeAnew = write.tuple && write.tuple->stamp != stamp &&
+                              write.update->seq == NextSeq(write.tuple);
+      if (!isMadeAnew && (!mount || mount->mountId < stamp)) continue;
+      write.tuple ? WarnOfChangedTuple(PoolOf(db), write) : WarnOfMissingTuple(writes, write);
       return QUDB_E_STALE;
    }
    return QUDB_S_OK;
@@ -265,7 +268,7 @@ int Apply(QudbDb* db, Writes writes, Notices notices) {
 // The peer's answer needs the lock, and so may the connection's end.
 int HandOver(QudbDb* db, DbLock& lock, ConnectionEntry const* mount, UpdateList updates,
              PoolWord ctxOffset, bool async) {
-   uint32_t const mountId = mount->mountId;
+   uint64_t const mountId = mount->mountId;
    QudbCnx* const connection = ConnectionOf(db, mount);
    QudbCnxSafeAddRef(connection);
    lock.Release();

@@ -94,7 +94,7 @@ struct QudbStandIn : testing::Test, TestDatabase {
 
    static constexpr ConnectionOps kOps = {
       [](QudbDb*, QudbCnx*, char const* path) { asked.push_back(std::string("schema ") + path); },
-      [](QudbDb* db, QudbCnx*, uint32_t mount, UpdateList updates, PoolWord ctx, bool async) {
+      [](QudbDb* db, QudbCnx*, uint64_t mount, UpdateList updates, PoolWord ctx, bool async) {
          asked.push_back(
             (async ? "async " : "") + std::to_string(mount) + " " +
             Captured([&](FILE* out) { Qudb_PrintUpdates(out, updates.First(), &db->pool); }));

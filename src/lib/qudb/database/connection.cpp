@@ -35,7 +35,7 @@ void QudbCnxSafeRelease(QudbCnx* connection, QudbDb* db) {
    if (connection->refCount.Add(-1) == 1) connectionOps.load()->Remove(db, connection);
 }
 
-int QudbCnxSafeCommitUpdates(QudbCnx* connection, QudbDb* db, uint32_t mount, UpdateList updates,
+int QudbCnxSafeCommitUpdates(QudbCnx* connection, QudbDb* db, uint64_t mount, UpdateList updates,
                              PoolWord ctxOffset, bool async) {
    return connectionOps.load()->Commit(db, connection, mount, std::move(updates), ctxOffset, async);
 }

@@ -36,7 +36,7 @@ struct ConnectionOps {
    // The lock is free, so the mount may have ended by now. The connection applies what its peer
    // accepts with QudbDbCommitUpdatesLocally, and reports what fails later with
    // QudbDbQueueCallbacks.
-   int (*Commit)(QudbDb* db, QudbCnx* connection, uint32_t mount, UpdateList updates,
+   int (*Commit)(QudbDb* db, QudbCnx* connection, uint64_t mount, UpdateList updates,
                  PoolWord ctxOffset, bool async);
    // The last reference is gone: close and free it. Not under a lock of the engine's.
    void (*Remove)(QudbDb* db, QudbCnx* connection);
@@ -49,7 +49,7 @@ inline void QudbCnxSafeAddRef(QudbCnx* connection) {
    connection->refCount.Add(1);
 }
 void QudbCnxSafeRelease(QudbCnx* connection, QudbDb* db);
-int QudbCnxSafeCommitUpdates(QudbCnx* connection, QudbDb* db, uint32_t mount, UpdateList updates,
+int QudbCnxSafeCommitUpdates(QudbCnx* connection, QudbDb* db, uint64_t mount, UpdateList updates,
                              PoolWord ctxOffset, bool async);
 
 // These two take the lock and change no reference count: the caller hands over one reference, and
@@ -63,7 +63,7 @@ QudbCnx* QudbDbRemoveCnx(QudbDb* db, char const* path);
 struct ConnectionEntry : Keyed {
    PoolWord connection;
    // Of a mount, and set by its connection:
-   uint32_t mountId;       // never that of an earlier mount
+   uint64_t mountId;       // a stamp of its own, lower than those of the mount's tuples
    bool isElementAtOwner;  // whether the publisher's path is an array's element
 };
 

@@ -80,7 +80,7 @@ void ClearAway(QudbDb* db, ConnectionRecord const& record) {
    Qudb_FreeCtx(&orphan);
 }
 
-int Commit(QudbDb* db, QudbCnx* connection, uint32_t mount, UpdateList updates, PoolWord ctxOffset,
+int Commit(QudbDb* db, QudbCnx* connection, uint64_t mount, UpdateList updates, PoolWord ctxOffset,
            bool async) {
    Call call{async ? Operation::kCommitAsync : Operation::kCommit, updates.Release(), ctxOffset,
              mount};

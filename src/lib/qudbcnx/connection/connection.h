@@ -40,7 +40,7 @@ protected:
       std::string remote;         // the publisher's path
       bool awaitsSchema = false;  // what arrives for it until then is from an earlier mount
       bool hasContents = false;
-      uint32_t mountId = 0;  // see ConnectionEntry
+      uint64_t mountId = 0;  // see ConnectionEntry
    };
 
    Connection(QudbDb* db, QudbCnx::Role role) : _db(db), _role(role) {}

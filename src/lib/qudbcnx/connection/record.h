@@ -14,7 +14,7 @@ struct Call {
    Operation operation;
    PoolWord updates = 0;  // whoever takes the list out frees it
    PoolWord ctxOffset = 0;
-   uint32_t mount = 0;  // its id
+   uint64_t mount = 0;  // its id
    PoolWord next = 0;
    int32_t result = QUDB_E_FAIL;
    std::atomic<uint32_t> isDone = 0;  // a futex

@@ -110,7 +110,6 @@ private:
       for (MountEntry const& entry : entries) {
          reply.result = ClaimMountPoint(entry);
          if (reply.result < 0) break;
-         _subscriptions.push_back({entry.local, entry.remote, true, false, _lastMountId});
          added.insert(entry.local);
          remotePaths.push_back(entry.remote);
       }
@@ -124,7 +123,7 @@ private:
       return reply.result;
    }
 
-   // Leaves no value and no sequence number: the publisher may know nothing of them.
+   // Leaves no value and no sequence number there: the publisher may know nothing of them.
    int ClaimMountPoint(MountEntry const& entry) {
       char const* const path = entry.local.c_str();
       if (!QudbIsInstancePath(path)) return QUDB_E_BAD_PATH;
@@ -134,15 +133,20 @@ private:
       int result = lock ? AddMount(Db(), path, _record) : QUDB_E_BAD_STATE;
       if (result < 0) return result;
       ConnectionEntry* const mount = FindMount(Db(), path);
-      mount->mountId = ++_lastMountId;
+      uint64_t const id = mount->mountId = ++Db()->data->lastStamp;
       mount->isElementAtOwner = IsElement(entry.remote);
 
       UpdateList unsets(PoolOf(Db()));
       result = unsets.Append(QUDB_OP_UNSET, path, 0, nullptr) && ListUnsets(Db(), path, unsets)
                   ? Commit(Db(), lock, std::move(unsets), {_ctx.get(), _record})
                   : NoMemory(PoolOf(Db()));
-      result < 0 ? RemoveMount(Db(), path, _record) : QudbDbRemoveSubtree(Db(), path);
-      return result;
+      if (result < 0) {
+         RemoveMount(Db(), path, _record);
+         return result;
+      }
+      QudbDbRemoveSubtree(Db(), path);
+      _subscriptions.push_back({entry.local, entry.remote, true, false, id});
+      return QUDB_S_OK;
    }
 
    int SendEnd(std::vector<std::string> const& remotePaths) override {
@@ -393,7 +397,6 @@ private:
       return QudbDbQueueCallbacks(Db(), updates, commit.ctxOffset);
    }
 
-   uint32_t _lastMountId = 0;
    CommitQueue _queue;
    bool _isInFlight = false;  // the queue's oldest awaits its STATUS
 };

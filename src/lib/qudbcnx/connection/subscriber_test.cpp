@@ -121,6 +121,31 @@ TEST_F(Mounting, AWriteNeverReachesWhatIsMountedBeforeItsConnectionIsFree) {
    EXPECT_EQ(publisher.Tuples("/car/"), "");
 }
 
+TEST_F(Mounting, ATransactionNeverReachesWhatIsMountedSinceItHasRead) {
+   publisher.Set({{"/car/#1/x", "1"}, {"/car/#2/x", "2"}});
+   ASSERT_EQ(subscriber.Mount(connection, "/car/#1/", "/m/"), 0);
+   auto const ctx = subscriber.NewContext();
+   Qudb_BeginTransaction(ctx.get());
+   EXPECT_EQ(Qudb_TestEqual(ctx.get(), "/m/x", "1"), 0);
+   EXPECT_EQ(Qudb_Set(ctx.get(), "/m/y", "1"), 0);
+   ASSERT_EQ(Qudb_Unmount(subscriber.ctx, connection.c_str(), "/m/", true), 0);
+   std::jthread mounting, committing;
+   std::atomic<int> result = 1;
+   {
+      // The next mount has begun, and has no contents yet.
+      DbLock const busy(publisher.db);
+      mounting =
+         std::jthread([&] { EXPECT_EQ(subscriber.Mount(connection, "/car/#2/", "/m/"), 0); });
+      char path[QUDB_MAX_PATH];
+      EXPECT_TRUE(Eventually([&] { return !Qudb_GetPubConnection(subscriber.db, "/m/", path); }));
+      committing = std::jthread([&] { result = Qudb_EndTransaction(ctx.get(), true); });
+      EXPECT_TRUE(Eventually([&] { return result == QUDB_E_STALE; }));
+   }
+   committing.join();
+   mounting.join();
+   EXPECT_EQ(publisher.Tuples("/car/"), "/car/#1/x/ = 1 (1)\n/car/#2/x/ = 2 (1)\n");
+}
+
 TEST_F(Mounting, KeepsThePublishersNumbersWhenOnlyOneEndIsAnElement) {
    publisher.Set({{"/car/#1/wheel/#2", "1"}});
    QudbDeclaration(subscriber.db).Tuple("wheel", QUDB_TYPE_INT, "0").Finish();
