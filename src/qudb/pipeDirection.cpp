@@ -5,6 +5,7 @@
 #include <tavrik/finally.h>
 #include <tavrik/qudb/error.h>
 #include <tavrik/system/clock.h>
+#include <tavrik/system/guard.h>
 
 namespace Tavrik::Qudb {
 
@@ -31,9 +32,19 @@ void PipeDirection::KeepCallback(QudbPollFn cbFn, void* cbData) {
 
 void PipeDirection::CallBack() {
    TAVRIK_ASSERT_TEXT(!sCompletionState && _cbFn, "sCompletionState == __null && _cbFn != __null");
+   {
+      System::Guard guard(*this);
+      _mustCallBack = true;
+      if (std::exchange(_isCallingBack, true)) return;
+   }
    sCompletionState = this;
    Finally leave([] { sCompletionState = nullptr; });
-   _cbFn(_cbData);
+   while (TakeCall()) _cbFn(_cbData);
+}
+
+bool PipeDirection::TakeCall() {
+   System::Guard guard(*this);
+   return _isCallingBack = std::exchange(_mustCallBack, false);
 }
 
 void PipeDirection::CheckIsCallingBack() const {

@@ -29,7 +29,8 @@ protected:
    PipeDirection(Service::Logger* logger, System::Stream* stream, bool isWriter);
 
    void KeepCallback(QudbPollFn cbFn, void* cbData);
-   // On a worker, without the lock.
+   // On a worker, without the lock. One at a time: a callback may wait for those who use the pipe
+   // meanwhile and cause more, which would take all the workers.
    void CallBack();
    // Throws WrongThreadException outside of CallBack.
    void CheckIsCallingBack() const;
@@ -49,8 +50,13 @@ protected:
    unsigned _ioState = 0;
 
 private:
+   bool TakeCall();
+
    QudbPollFn _cbFn = nullptr;
    void* _cbData = nullptr;
+   // With the lock.
+   bool _isCallingBack = false;
+   bool _mustCallBack = false;
 };
 
 // Once it has been asked for something, it reads ahead of its user until too much waits: two peers

@@ -185,6 +185,21 @@ TEST(QudbSvc, WritesNeedNoWorker) {
    EXPECT_FALSE(subscriber.Knows(connection));
 }
 
+// Each answer calls back, and that has to wait for the writers.
+TEST(QudbSvc, ManyWritersLeaveWorkersToThePublisher) {
+   System::ScopedPool pool({{"MaxThreads", "6"}, {"NumKeepAlive", "6"}});
+   Agent publisher, subscriber;
+   subscriber.service->Mount(subscriber.Connect(publisher.Listen()), "/car/", "/one/");
+   std::vector<std::jthread> writers;
+   for (int car = 1; car <= 20; ++car) {
+      writers.emplace_back([&, path = "/one/#" + std::to_string(car) + "/x/"] {
+         QudbContext const context(subscriber.db);
+         for (int value = 0; value < 100; ++value)
+            ASSERT_EQ(Qudb_SetInt(context.Get(), path.c_str(), value), 0);
+      });
+   }
+}
+
 TEST(QudbSvc, ASlotIsFreeAgainHoweverItsConnectionEnds) {
    System::ScopedPool pool;
    Agent publisher("2");
