@@ -13,6 +13,8 @@ namespace Tavrik::Qudb {
 namespace {
 
 constexpr timespec kOwnerCheckPeriod = {0, 250'000'000};
+// Other processes that never stop writing must not keep the connection to themselves.
+constexpr int kMaxCallsInTurn = 16;
 
 bool IsOwn(QudbDb* db, ConnectionRecord const& record) {
    return db->addrSpaceId == record.addrSpaceId;
@@ -143,9 +145,18 @@ int QudbCnxCall(QudbCnx* connection, QudbDb* db, Call& call) {
 }
 
 void QudbCnxServeCall(void* id) {
-   if (Entered const connection{id}) {
-      while (Call* const call = TakeCall(connection->Db(), connection->Record()))
+   // Who waits already will serve this call too. With one thread for each, the poll object could
+   // run out of them, and the peer's answer would find none.
+   if (!SetServerWaiting(id, true)) return;
+   Entered const connection{id};
+   SetServerWaiting(id, false);
+   if (connection) {
+      int served = 0;
+      while (Call* const call = TakeCall(connection->Db(), connection->Record())) {
          Answer(*call, connection->QudbCnxDoOp(*call));
+         if (++served >= kMaxCallsInTurn && WakeCallServer(connection->Db(), connection->Record()))
+            break;
+      }
       connection->QudbCnxProcessIo();
    } else if (auto unwanted = TakeIfRemovalRequested(id)) {
       Call& call = unwanted->Record().removal;

@@ -7,6 +7,7 @@
 #include "lib/misc/scratchDirectory.h"
 #include "lib/qudb/containers/testPool.h"
 #include "lib/qudb/database/connection.h"
+#include "lib/qudbcnx/connection/connection.h"
 #include "lib/qudbcnx/testPeers.h"
 
 namespace Tavrik::Qudb {
@@ -315,6 +316,24 @@ TEST_F(Mounting, MountsAndUnmountsSideBySideWhileThePublisherCommits) {
       ASSERT_EQ(subscriber.Mount(connection, "/car/", "/m/"), 0);
    }
    EXPECT_EQ(publisher.Get("/a/x"), "199");
+}
+
+TEST_F(Mounting, OneThreadAtATimeWaitsToServeOtherProcesses) {
+   uint32_t const id =
+      ConnectionRecord::Of(FindConnection(subscriber.db, connection.c_str()).get()).id;
+   std::atomic<int> left = 0;
+   std::vector<std::jthread> servers;
+   {
+      Entered const busy(id);
+      for (int i = 0; i < 5; ++i) {
+         servers.emplace_back([&] {
+            QudbCnxServeCall(reinterpret_cast<void*>(uintptr_t{id}));
+            ++left;
+         });
+      }
+      EXPECT_TRUE(Eventually([&] { return left == 4; }));
+   }
+   EXPECT_TRUE(Eventually([&] { return left == 5; }));
 }
 
 // The publisher is the test itself.

@@ -49,6 +49,14 @@ std::unique_ptr<Connection> QudbCnxTableRemove(uint32_t id) {
    return std::move(TheTable().connections.extract(id).mapped());
 }
 
+bool SetServerWaiting(void* id, bool isWaiting) {
+   Table& table = TheTable();
+   std::lock_guard const guard(table.mutex);
+   auto const found = table.connections.find(reinterpret_cast<uintptr_t>(id));
+   return found != table.connections.end() &&
+          std::exchange(found->second->_isServerWaiting, isWaiting) != isWaiting;
+}
+
 std::unique_ptr<Connection> TakeIfRemovalRequested(void* id) {
    Table& table = TheTable();
    std::lock_guard const guard(table.mutex);
