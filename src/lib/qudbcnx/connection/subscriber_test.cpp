@@ -481,9 +481,24 @@ TEST(NativeSharedConnection, ServesOtherProcessesUntilItsOwnerDies) {
       EXPECT_TRUE(Eventually([&] { return Qudb_IsSet(shared.ctx, first) == 1; }));
    }
 
-   Qudb_SetBool(shared.ctx, kEnough, true);
-   waitpid(owner, nullptr, 0);
-   EXPECT_EQ(Qudb_Set(shared.ctx, "/m/x", "1"), QUDB_E_PIPE_BROKEN);
+   // Its one thread gets away from those who never stop.
+   int status = -1;
+   std::atomic<int> answers = 0;
+   {
+      std::vector<std::jthread> writers;
+      for (int i = 0; i < 30; ++i) {
+         writers.emplace_back([&] {
+            QudbCtx* ctx;
+            Qudb_AllocCtx(&shared.db, &ctx);
+            OwnedContext const owned(ctx);
+            while (Qudb_Set(ctx, "/m/x", "1") != QUDB_E_PIPE_BROKEN) ++answers;
+         });
+      }
+      EXPECT_TRUE(Eventually([&] { return answers > 1000; }));
+      Qudb_SetBool(shared.ctx, kEnough, true);
+      waitpid(owner, &status, 0);
+   }
+   EXPECT_EQ(status, 0);
    EXPECT_EQ(Qudb_Shutdown(&shared.db), 0);
    EXPECT_EQ(Qudb_IsSet(shared.ctx, second), 1);
 }
