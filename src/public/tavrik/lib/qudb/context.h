@@ -93,7 +93,8 @@ TAVRIK_API Bool Qudb_IsValidPath(QudbCtx* ctx, char const* path);
 //
 // Of mounted paths one change can escape that: an element that is removed at its owner and made
 // anew while the commit is on its way. Where this matters, name elements with Qudb_NewArrayIndex,
-// which gives no name twice.
+// which gives no name twice. The same goes for a database in the middle of a chain that meanwhile
+// mounts something else at the path.
 
 TAVRIK_API int Qudb_BeginTransaction(QudbCtx* ctx);
 // Without a transaction: QUDB_E_NOT_IN_TRANSACTION for a commit, 1 for an abort.
