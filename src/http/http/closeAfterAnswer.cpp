@@ -10,12 +10,13 @@ namespace {
 
 class ClosingStream : public ObjectImpl {
 public:
-   ClosingStream(Ref<System::Stream> const& stream, System::OutstandingWork work)
+   ClosingStream(Ref<System::StreamBase> const& stream, System::OutstandingWork work)
       : _stream(stream), _work(std::move(work)) {}
 
-   void StartTimer() {
-      System::GetThreadPool()->ScheduleTimer([stream = _stream] { stream->Close(); }, kPatience,
-                                             _timer);
+   void StartTimers() {
+      System::ThreadPool* const pool = System::GetThreadPool();
+      pool->ScheduleTimer([stream = _stream] { stream->Close(); }, kPatience, _timer);
+      pool->ScheduleTimer(MakeFunctor(this, &ClosingStream::ClientIsQuiet), kPause, _pause);
    }
 
    void Read() {
@@ -29,21 +30,29 @@ public:
    }
 
 private:
-   static constexpr int64_t kPatience = 1000000;
+   static constexpr int64_t kPatience = 1'000'000;
+   static constexpr int64_t kPause = 250'000;  // an acknowledgement from far away takes less
+
+   // No reset can cut what the client's system has got already.
+   void ClientIsQuiet() {
+      if (_stream->CountUnsent() == 0) _work.End();
+   }
 
    void Dropped(System::Stream*, Exception* error, int count) {
-      if (!error && count > 0) return Read();
-      Close();
+      if (error || count <= 0) return Close();
+      _pause->Cancel();
+      Read();
    }
 
    void Close() {
       _timer->Cancel();
+      _pause->Cancel();
       _stream->Close();
    }
 
-   Ref<System::Stream> const _stream;
-   System::OutstandingWork const _work;
-   Ref<System::ScheduledItem> _timer;
+   Ref<System::StreamBase> const _stream;
+   System::OutstandingWork _work;
+   Ref<System::ScheduledItem> _timer, _pause;
    char _dropped[16384];
 };
 
@@ -58,8 +67,8 @@ Functor<void> CloseAfterAnswerAndRead(Ref<System::Stream> const& stream,
    try {
       if (auto* const base = dynamic_cast<System::StreamBase*>(stream.Get())) {
          base->EndOutput();
-         Ref<ClosingStream> const closing = MakeRef<ClosingStream>(stream, std::move(work));
-         closing->StartTimer();
+         Ref<ClosingStream> const closing = MakeRef<ClosingStream>(base, std::move(work));
+         closing->StartTimers();
          return MakeFunctor(closing, &ClosingStream::Read);
       }
    } catch (Exception const&) {  // there is no pool any more to wait for the client

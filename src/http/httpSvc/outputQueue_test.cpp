@@ -318,10 +318,15 @@ TEST_P(HttpStop, AnswersUnderWayArriveWhole) {
    Service::GetApp()->Run();
    late.Send(kGet);
    EXPECT_EQ(late.ReadToEnd(), "");
+   std::chrono::steady_clock::time_point arrived;
    std::jthread reader([&] {
       for (TestClient& client : clients) EXPECT_TRUE(IsWhole(client.ReadResponse()));
+      arrived = std::chrono::steady_clock::now();
    });
    Service::GetApp()->Exit();
+   auto const ended = std::chrono::steady_clock::now();
+   reader.join();
+   EXPECT_LT(ended - arrived, 900ms);  // though no client has closed its connection
    EXPECT_THAT(app.log.Lines(), testing::Not(HasSubstr("Cutting off")));
 }
 
