@@ -41,6 +41,7 @@ public:
 
    std::atomic<int> references = 0;
    std::atomic<bool> refusing = false;  // Register gives -1
+   std::atomic<int> refusals = 0;
 
    size_t Registrations() {
       std::lock_guard const guard(_lock);
@@ -101,7 +102,7 @@ private:
    static TestPoll& Of(IQudbPoll* poll) { return *static_cast<TestPoll*>(poll); }
 
    int Add(Watch watch) {
-      if (refusing) return -1;
+      if (refusing) return ++refusals, -1;
       std::lock_guard const guard(_lock);
       _watches.emplace(++_lastSerial, watch);
       eventfd_write(_changed.Get(), 1);

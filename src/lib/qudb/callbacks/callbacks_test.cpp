@@ -90,6 +90,21 @@ TEST_F(QudbCallbacks, NoWakeUpIsLost) {
    EXPECT_TRUE(delivered("0: /a/x/=5"));
 }
 
+TEST_F(QudbCallbacks, ACommitTriesAFailedPollObjectOnceForAllItsContexts) {
+   auto const second = NewContext(), third = NewContext();
+   for (QudbCtx* each : {listener.ctx, second.get(), third.get()}) {
+      ASSERT_EQ(Qudb_RegisterCallback(each, "/a/x/", 0, 0), 0);
+      ASSERT_EQ(Qudb_PollRegister(each, &poll), 0);
+   }
+   Set({{"/a/x/", "1"}});
+   poll.refusing = true;
+   poll.Run();
+   Set({{"/a/x/", "2"}});
+   poll.refusals = 0;
+   Set({{"/car/#1/x/", "1"}});
+   EXPECT_EQ(poll.refusals, 1);
+}
+
 // Not under the sanitizer of undefined behaviour, whose checks need descriptors themselves.
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(QudbCallbacks, DeliveryNeedsNoNewDescriptor) {

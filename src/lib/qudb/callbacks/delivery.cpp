@@ -5,6 +5,7 @@
 
 #include "lib/misc/fatal.h"
 #include "lib/qudb/callbacks/registration.h"
+#include "lib/qudb/wakeUp/watcher.h"
 #include "lib/sync/holder.h"
 
 using namespace Tavrik::Qudb;
@@ -183,9 +184,15 @@ void Wake(QudbDb* db, QudbCtxData& data) {
 
 void RepeatFailedWakeUps(QudbDb* db) {
    if (!std::exchange(db->data->owesWakeUps, false)) return;
+   // One poll object may serve thousands of contexts, and fail them all for good.
+   PoolWord failed = 0;
    for (PoolWord at = db->data->contexts; auto const data = PoolOf(db).At<QudbCtxData>(at);
         at = data->next) {
-      if (data->pendingSignal && !data->signalled) Wake(db, *data);
+      if (!data->pendingSignal || data->signalled || !data->pollRegistration) continue;
+      PoolWord const entry = PollRegistrationOf(db, *data)->entry;
+      if (entry == failed) continue;
+      Wake(db, *data);
+      if (!data->signalled) failed = entry;
    }
 }
 
