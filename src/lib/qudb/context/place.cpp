@@ -172,7 +172,7 @@ int Place::Record(int action, char const* value) {
    } else {
       _entry = QudbAllocUpdate(pool, action, _path, NextSeq(_tuple), value);
       if (!_entry) return NoMemory(pool);
-      if (action == QUDB_OP_GET && _tuple) _entry->readStamp = _tuple->stamp;
+      if (action == QUDB_OP_GET && _tuple) _entry->readStamp = _tuple->Stamp();
       TransactionOf(_ctx).Link(_entry);
    }
    _entry->isSet = isSet;

@@ -115,7 +115,7 @@ int CheckReads(QudbDb* db, Writes writes) {
       if (stamp == 0) continue;
       ConnectionEntry const* const mount = FindMount(db, write.update->path);
       bool const isMadeAnew =
-         write.tuple && write.tuple->stamp != stamp && write.update->seq == NextSeq(write.tuple);
+         write.tuple && write.tuple->Stamp() != stamp && write.update->seq == NextSeq(write.tuple);
       if (!isMadeAnew && (!mount || mount->mountId < stamp)) continue;
       write.tuple ? WarnOfChangedTuple(PoolOf(db), write) : WarnOfMissingTuple(writes, write);
       return QUDB_E_STALE;

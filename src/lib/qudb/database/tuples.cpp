@@ -70,7 +70,7 @@ void TupleWrite::Apply(QudbDb* db, bool followsOthers) {
       std::memmove(tuple->shortValue, update->value, std::strlen(update->value) + 1);
       tuple->value = PoolOf(db).OffsetOf(tuple->shortValue);
    }
-   tuple->stamp = ++db->data->lastStamp;
+   tuple->SetStamp(++db->data->lastStamp);
    tuple->seq = update->seq;
    tuple->isSet = update->action == QUDB_OP_SET;
 }

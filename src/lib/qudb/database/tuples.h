@@ -8,8 +8,14 @@
 namespace Tavrik::Qudb {
 
 struct Tuple : QudbTuple, Keyed {
-   // Of its last write, and no other write's: the number begins anew with the element.
-   uint64_t stamp;
+   // Of its last write, and no other write's: the number begins anew with the element. It has 48
+   // bits, in gaps of the public record: in a map each tuple would else take 16 bytes more.
+   uint64_t Stamp() const { return uint64_t{stampHigh} << 32 | stampLow; }
+   void SetStamp(uint64_t stamp) {
+      stampHigh = uint16_t(stamp >> 32);
+      stampLow = uint32_t(stamp);
+   }
+
    PoolWord schema;      // spares the second search; 0 when there was no node
    char shortValue[16];  // where most values fit
 };

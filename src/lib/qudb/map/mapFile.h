@@ -14,10 +14,10 @@ using MapSignature = std::array<char, 64>;
 // Links in the heap are as wide as an address. The format's number grows when any record there
 // changes: processes with different libraries may meet at a map.
 MapSignature constexpr kMapSignature =
-   sizeof(void*) == 8 ? MapSignature{"Tavrik database map, format 3, 64-bit words"}
-                      : MapSignature{"Tavrik database map, format 3, 32-bit words"};
+   sizeof(void*) == 8 ? MapSignature{"Tavrik database map, format 4, 64-bit words"}
+                      : MapSignature{"Tavrik database map, format 4, 32-bit words"};
 size_t constexpr kFormatDigit = 28;
-static_assert(kMapSignature[kFormatDigit] == '3');
+static_assert(kMapSignature[kFormatDigit] == '4');
 // Until the file has its size and its header: tells an interrupted start from a stranger's file.
 MapSignature constexpr kUnfinishedSignature = {"Tavrik database map, unfinished"};
 

@@ -382,6 +382,15 @@ TEST_F(WordSizeMemMap, AFullMapRefusesWholeCommitsAndRecovers) {
    EXPECT_EQ(own.Size(), 10);
 }
 
+// A map's size is fixed, and chosen by what has fitted.
+TEST_F(MemMapTest, AShortValueTakesLessThan160Bytes) {
+   Attachment own(path);
+   int count = 0;
+   while (Qudb_Set(own.ctx, ("/item/#" + std::to_string(1'000'000 + count)).c_str(), nullptr) == 0)
+      ++count;
+   EXPECT_GT(count, (1 << 20) / 160);
+}
+
 // What is free lies in holes, each too small for the next name.
 TEST_F(WordSizeMemMap, AMapFullOfHolesCanBeCleared) {
    Attachment own(path);

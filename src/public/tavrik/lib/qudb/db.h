@@ -20,7 +20,9 @@ struct QudbTuple {
    PoolWord value;  // 0 for none and for the empty text
    uint64_t seq;    // counts the changes
    Bool isSet;
+   uint16_t stampHigh;        // the engine's own, like stampLow
    uint32_t securitySlot[2];  // the security policy's; zero at first
+   uint32_t stampLow;
 };
 
 // One update in the list of a commit or a callback. The offsets are the links; the engine fills the
