@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <future>
 #include <latch>
 
 #include <tavrik/finally.h>
@@ -56,6 +57,10 @@ struct ForeignFactory : System::SystemFactoryImpl {
       void Connect(std::string const& host, int port) override { inner->Connect(host, port); }
       void AsyncConnect(std::string const& host, int port, ConnectFunctor const& done) override {
          inner->AsyncConnect(host, port, done);
+      }
+      // What the library does to end its own waits must not reach it.
+      int Read(char* buffer, int length) override {
+         return std::async(std::launch::async, [&] { return inner->Read(buffer, length); }).get();
       }
       Ref<TCPClientSocket> const inner;
    };
@@ -233,6 +238,32 @@ TEST_F(HttpsClient, AsksOverForeignStreams) {
       EXPECT_EQ(agent.Ask(), "ok");
       EXPECT_EQ(agent.Ask(), "ok");
    }
+}
+
+TEST_F(HttpsClient, TheEndOfTheThreadPoolEndsAWaitOnAForeignStream) {
+   SetSystemFactory(MakeRef<ForeignFactory>().Get());
+   Finally const restore([] { System::SetSystemFactory(nullptr); });
+   ScriptedServer silent([&](PeerConnection& peer) {
+      peer.ReadHead();
+      _host.pool->RequestShutdown();
+      peer.ReadToEnd();
+   });
+   EXPECT_EQ(TestAgent(silent.port).Ask(), "!Operation was canceled");
+}
+
+TEST_F(HttpsClient, TheEndOfTheThreadPoolEndsAWaitOnTlsOverAForeignStream) {
+   SetSystemFactory(MakeRef<ForeignFactory>().Get());
+   Finally const restore([] { System::SetSystemFactory(nullptr); });
+   ScriptedServer silent([&](PeerConnection& peer) {
+      Ssl::BarePeer tls(peer.GetSocket(), _serverContext.get());
+      if (!tls.Accept()) return;
+      tls.Read();
+      _host.pool->RequestShutdown();
+      peer.ReadToEnd();
+   });
+   Ref<ConnectionSpec> spec;
+   CreateSSLConnectionSpec(LocalSpec(silent.port).Get(), ClientContext(true).Get(), true, "", spec);
+   EXPECT_EQ(TestAgent(spec).Ask(), "!Operation was canceled");
 }
 
 TEST_F(HttpsClient, ARefusedTunnelIsClosedWithoutAHandshake) {

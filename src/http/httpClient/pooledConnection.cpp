@@ -33,6 +33,11 @@ private:
    Ref<HttpConnectionPoolImpl> const _pool;
 };
 
+System::StreamBase* Cnx::FindBase(System::Stream* stream) {
+   auto* const base = dynamic_cast<System::StreamBase*>(stream);
+   return base && base->HoldDescriptor() ? base : nullptr;
+}
+
 bool Cnx::SetPool(HttpConnectionPoolImpl* pool) {
    TAVRIK_ASSERT_TEXT(_functorsOwed == 0, "_readFun.IsNull() && _writeFun.IsNull()");
    Ref<Watch> const watch = MakeRef<Watch>(this, pool);

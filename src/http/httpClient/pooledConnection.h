@@ -23,7 +23,7 @@ class HttpConnectionPoolImpl;
 class Cnx : public WeakLinkableImpl<System::LockableObjectImpl>, public virtual System::Stream {
 public:
    Cnx(ConnectionSpec* spec, System::Stream* stream)
-      : _spec(spec), _stream(stream), _base(dynamic_cast<System::StreamBase*>(stream)) {}
+      : _spec(spec), _stream(stream), _base(FindBase(stream)) {}
 
    ConnectionSpec* GetSpec() const { return _spec.Get(); }
 
@@ -33,6 +33,9 @@ public:
    // watch too: the connection is of no use any more.
    bool UnsetPool();
    bool IsIdle() const { return _watch; }
+
+   // Its bytes go through a stream of the host's own kind.
+   bool IsForeign() const { return !_base; }
 
    // Writes as much as needs no waiting, and returns how much that was.
    size_t WriteSome(std::string_view bytes) { return _base ? _base->WriteSome({&bytes, 1}) : 0; }
@@ -58,13 +61,14 @@ public:
 private:
    class Watch;
 
+   static System::StreamBase* FindBase(System::Stream* stream);
    void Register(Ref<Watch> const& watch);
    void Look(Watch& watch);
    void CancelRegistration();
 
    Ref<ConnectionSpec> const _spec;
    Ref<System::Stream> const _stream;
-   System::StreamBase* const _base;           // the same; null when it is of the host's own kind
+   System::StreamBase* const _base;           // the same; null when it is foreign
    std::atomic<Watch*> _watch = nullptr;      // while it is idle
    Ref<System::ScheduledItem> _registration;  // the latest
    std::atomic<int> _functorsOwed = 0;

@@ -92,6 +92,7 @@ Ref<System::Stream> SyncSend::SendFirst(int length) {
    for (bool isRetry = false;; isRetry = true) {
       Ref<System::Stream> const stream = GetConnection(isRetry);
       try {
+         LetStopEnd(*stream);
          Write(*stream, length);
          return stream;
       } catch (Exception const& error) {
@@ -101,6 +102,14 @@ Ref<System::Stream> SyncSend::SendFirst(int length) {
       }
       length = BeginRequest();
    }
+}
+
+// The library's own streams look after themselves.
+void SyncSend::LetStopEnd(System::Stream& stream) {
+   auto const* const pooled = dynamic_cast<Cnx*>(&stream);
+   if (pooled && !pooled->IsForeign()) return;
+   _foreignWait.emplace(stream, System::ForeignWait::ForServer);
+   if (_threadPool->IsShuttingDown()) throw CanceledException();
 }
 
 void SyncSend::Write(System::Stream& stream, int length) {

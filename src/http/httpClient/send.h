@@ -2,12 +2,14 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 
 #include <tavrik/http/userAgent.h>
 #include <tavrik/system/mutex.h>
 #include <tavrik/system/threadPool.h>
 
 #include "http/httpClient/clientResponse.h"
+#include "posix/pool/foreignWait.h"
 
 namespace Tavrik::Http {
 
@@ -54,8 +56,11 @@ public:
 
 private:
    Ref<System::Stream> SendFirst(int length);
+   void LetStopEnd(System::Stream& stream);
    void Write(System::Stream& stream, int length);
    int Read(System::Stream& stream);
+
+   std::optional<System::ForeignWait> _foreignWait;
 };
 
 // A send that workers carry on. It keeps the one outcome. Its lock guards all of it, and the

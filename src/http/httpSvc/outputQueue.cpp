@@ -9,6 +9,7 @@
 #include <tavrik/system/clock.h>
 
 #include "posix/pool/clientWait.h"
+#include "posix/pool/foreignWait.h"
 #include "system/stream/streamBase.h"
 
 namespace Tavrik::Http {
@@ -156,10 +157,7 @@ void OutputQueue::LimitTime() {
 // A full socket becomes writable only when a third of its buffer has gone, but takes more before.
 void OutputQueue::WaitForASlice() {
    ClientWait const wait;
-   if (!CanWriteSome()) {
-      _stream->Write(GetPiece().data(), int(GetPiece().size()));
-      return Sent(GetPiece().size());
-   }
+   if (!CanWriteSome()) return WriteWholePiece();
    if (_waited == 0) {
       _taken = 0;
       _unsent = _base->CountUnsent();
@@ -173,6 +171,18 @@ void OutputQueue::WaitForASlice() {
    if (_waited <= kMemory) return;
    _taken = CountTaken() / 2;
    _waited /= 2;
+}
+
+void OutputQueue::WriteWholePiece() {
+   System::ForeignWait const foreign(*_stream, System::ForeignWait::ForClient);
+   if (ClientWait::IsEnding()) throw SlowClientException();
+   try {
+      _stream->Write(GetPiece().data(), int(GetPiece().size()));
+   } catch (Exception const&) {
+      if (ClientWait::IsEnding()) throw SlowClientException();
+      throw;
+   }
+   Sent(GetPiece().size());
 }
 
 int64_t OutputQueue::CountTaken() {

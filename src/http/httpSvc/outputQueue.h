@@ -60,6 +60,7 @@ private:
    bool CanWriteSome() const;
    void LimitTime();
    void WaitForASlice();
+   void WriteWholePiece();
    int64_t CountTaken();
    bool IsTooSlow();
 

@@ -260,14 +260,18 @@ private:
    Ref<ServerSocket> const _inner;
 };
 
+struct ForeignTransport : TestTransport {
+   explicit ForeignTransport(TestTransport const& above) : above(above) {}
+   Ref<System::ServerSocket> Serve(System::ServerSocket* socket) const override {
+      return above.Serve(MakeRef<ForeignSocket>(socket).Get());
+   }
+   End Connect(int socket) const override { return above.Connect(socket); }
+   TestTransport const& above;
+};
+
 // They can't tell what they take at once, with TLS above them neither.
 TEST_P(HttpSlowClients, GetEverythingOverAForeignStream) {
-   struct Foreign : TestTransport {
-      Ref<System::ServerSocket> Serve(System::ServerSocket* socket) const override {
-         return Transport().Serve(MakeRef<ForeignSocket>(socket).Get());
-      }
-      End Connect(int socket) const override { return Transport().Connect(socket); }
-   } const foreign;
+   ForeignTransport const foreign(Transport());
    TestServer server(foreign);
    server.Start([](Request*, Response* response) { Answer(*response, kLarge); });
    EXPECT_TRUE(IsWhole(server.Connect().Ask(kGet)));
@@ -338,6 +342,17 @@ TEST_P(HttpStop, WhatTakesTooLongIsCutAndLogged) {
    Service::GetApp()->Exit();
    for (TestClient& client : clients) EXPECT_FALSE(IsWhole(client.ReadToEnd()));
    EXPECT_THAT(app.log.Lines(), HasSubstr("Cutting off 2 requests"));
+}
+
+// Nothing but the Close of such a stream ends a write.
+TEST_P(HttpStop, EndsHandlersThatWriteOverAForeignStream) {
+   ForeignTransport const foreign(Transport());
+   StoppingApp app(foreign, "1");
+   auto const clients = Send(*app.service, 2, Get("/endless"));
+   ASSERT_TRUE(Reaches(app.begun, 2));
+   Service::GetApp()->Stop();
+   Service::GetApp()->Exit();
+   EXPECT_THAT(app.log.Lines(), testing::Not(HasSubstr("Work is still running")));
 }
 
 // The memory of the clients that go must not keep the others going.

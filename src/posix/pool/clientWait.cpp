@@ -7,6 +7,7 @@
 #include <tavrik/system/clock.h>
 
 #include "main/logger/defaultLogger.h"
+#include "posix/pool/foreignWait.h"
 #include "posix/pool/threadPool.h"
 #include "system/log/lineLimit.h"
 
@@ -68,6 +69,7 @@ void ClientWait::GiveUp(Stream& stream) {
 
 void ClientWait::GiveUpAll() {
    sIsEnding = true;
+   ForeignWait::CloseAll(ForeignWait::ForClient);
 }
 
 bool ClientWait::IsEnding() {

@@ -4,6 +4,7 @@
 #include <tavrik/system/guard.h>
 
 #include "main/logger/unhandledException.h"
+#include "posix/pool/foreignWait.h"
 #include "posix/pool/threadPool.h"
 #include "posix/socket/tcpLog.h"
 #include "system/time/deadline.h"
@@ -161,6 +162,7 @@ void ThreadPoolPosix::RunPollThread() {
       if (wakeup) wakeup->notify_one();
       _poller->SetLanesApart(_areLanesOpen);
    }
+   ForeignWait::CloseAll(ForeignWait::ForServer);
    _poller->Stop();  // whoever has asked for the shutdown may not have come so far
    _poller->Close();
    SweepUp();

@@ -45,19 +45,26 @@ struct Conversation {
    Descriptor peer;
 };
 
-// Knows nothing but the public interface.
+// Knows nothing but the public interface. Nobody gets to see what it wraps.
 class ForeignStream : public ObjectImpl, public virtual Stream {
 public:
    explicit ForeignStream(Stream* inner) : _inner(inner) {}
    void Write(char const* data, int length) override { _inner->Write(data, length); }
    void AsyncWrite(char const* data, int length, WriteFunctor const& done) override {
-      _inner->AsyncWrite(data, length, done);
+      if (done.IsNull()) return _inner->AsyncWrite(data, length, done);
+      _inner->AsyncWrite(data, length,
+                         [self = Ref<Stream>(this), done = WriteFunctor(done)](
+                            Stream*, Exception* error) { done.Invoke(self.Get(), error); });
    }
    void WaitWrite() override { _inner->WaitWrite(); }
    void TimedWaitWrite(int64_t time) override { _inner->TimedWaitWrite(time); }
    int Read(char* buffer, int length) override { return _inner->Read(buffer, length); }
    void AsyncRead(char* buffer, int length, ReadFunctor const& done) override {
-      _inner->AsyncRead(buffer, length, done);
+      if (done.IsNull()) return _inner->AsyncRead(buffer, length, done);
+      _inner->AsyncRead(
+         buffer, length,
+         [self = Ref<Stream>(this), done = ReadFunctor(done)](
+            Stream*, Exception* error, int count) { done.Invoke(self.Get(), error, count); });
    }
    int WaitRead() override { return _inner->WaitRead(); }
    int TimedWaitRead(int64_t time) override { return _inner->TimedWaitRead(time); }
