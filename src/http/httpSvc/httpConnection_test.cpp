@@ -1,6 +1,7 @@
 #include <sched.h>
 
 #include <filesystem>
+#include <mutex>
 #include <set>
 #include <stdexcept>
 #include <thread>
@@ -78,9 +79,11 @@ TEST(HttpExchange, EndsWithTheLastReference) {
 // Its client may have sent the next request by then.
 TEST(HttpExchange, MayEndOnAnyThread) {
    std::string const body(2'000'000, 'x'), get = "GET / HTTP/1.1\r\n\r\n";
+   std::mutex lock;  // the next request may come before the thread has its place
    std::thread answering;
    TestServer server;
    server.Start([&](Request*, Response* response) {
+      std::lock_guard const guard(lock);
       if (answering.joinable()) answering.join();
       response->SetContentLength(body.size());
       answering = std::thread([&body, held = Ref(response)] { Answer(held.Get(), body); });
