@@ -164,7 +164,8 @@ void OutputQueue::WaitForASlice() {
    }
    int64_t const begin = System::GetMonotonicTime();
    _base->WaitWritable(ClientWait::kSlice);
-   _waited += System::GetMonotonicTime() - begin;
+   // That this thread wakes up late is no fault of the client.
+   _waited += std::min(System::GetMonotonicTime() - begin, ClientWait::kSlice);
    SendKept();
 
    constexpr int64_t kMemory = 3'600'000;

@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 #include <tavrik/system/threadPool.h>
 
+#include "http/httpSvc/outputQueue.h"
 #include "http/httpSvc/testHttps.h"
 #include "posix/pool/clientWait.h"
 #include "posix/socket/testStream.h"
@@ -135,6 +136,48 @@ TEST_P(HttpSlowClients, StayWhenTheHandlerPausesForLongerThanTheWriteTimeout) {
    client.Send(kGet);
    client.ReadHead();
    EXPECT_EQ(client.ReadBody(kBlocks * kBlock).size(), kBlocks * kBlock);
+}
+
+// Wakes up late from its first wait, as on a machine with too few processors.
+class OversleepingStream : public System::GenericStreamPosix {
+public:
+   using GenericStreamPosix::GenericStreamPosix;
+   bool WaitWritable(int64_t microseconds) override {
+      bool const isWritable = GenericStreamPosix::WaitWritable(microseconds);
+      if (!std::exchange(_hasWaited, true)) std::this_thread::sleep_for(1300ms);
+      return isWritable;
+   }
+
+private:
+   bool _hasWaited = false;
+};
+
+// The client has read all that there was, and could get no more meanwhile.
+TEST(HttpOutputQueue, BlamesNoClientForAThreadThatWakesUpLate) {
+   // The other item needs the only worker.
+   System::ScopedPool pool({{"TaskMin", "1"}, {"TaskMax", "1"}});
+   int ends[2];
+   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+   auto const stream = MakeRef<OversleepingStream>(System::SOCKET_UNIX, ends[0]);
+   System::Descriptor const client(ends[1]);
+   std::string outcome;
+   pool->ScheduleWorkItem([&] {
+      pool->ScheduleWorkItem([] {});
+      OutputQueue queue;
+      queue.ResetStream(stream.Get());
+      std::string const body(kLarge, 'x');
+      std::string_view const piece = body;
+      outcome = System::Try([&] {
+         queue.Send({&piece, 1});
+         queue.WaitOrKeep(0);
+      });
+      stream->Close();
+   });
+   std::string buffer(65536, ' ');
+   while (read(client.Get(), buffer.data(), buffer.size()) > 0) {
+   }
+   pool.End();
+   EXPECT_EQ(outcome, "ok");
 }
 
 class SoakHttpCrowd : public OverTcpAndTls {};
