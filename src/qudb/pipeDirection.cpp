@@ -39,7 +39,13 @@ void PipeDirection::CallBack() {
    }
    sCompletionState = this;
    Finally leave([] { sCompletionState = nullptr; });
-   while (TakeCall()) _cbFn(_cbData);
+   while (TakeCall()) {
+      try {
+         _cbFn(_cbData);
+      } catch (...) {
+         LogUnexpected("IQudbPipe2Impl");
+      }
+   }
 }
 
 bool PipeDirection::TakeCall() {

@@ -119,6 +119,20 @@ TEST_F(QudbStreamPipe, MessagesComeWholeAndBeforeTheEnd) {
    EXPECT_EQ(State(), QUDB_IO_WRITE_IDLE);
 }
 
+TEST_F(QudbStreamPipe, ACallbackThatThrowsIsNotTheLast) {
+   Open();
+   QudbPollFn const unruly = [](void* self) {
+      Done<QUDB_PIPE2_RECV>(self);
+      throw 1;
+   };
+   for (auto const message : {"1 a\0"sv, "1 b\0"sv}) {
+      EXPECT_EQ(pipe->RecvInitiate(pipe.get(), unruly, this), 1);
+      Say(message);
+      ASSERT_EQ(Completion(), 0);
+      EXPECT_EQ(Next(), message.data());
+   }
+}
+
 TEST_F(QudbStreamPipe, AMessageWithoutEndBreaksIt) {
    Open({.maxMessage = 10000});
    InitiateReceive();
