@@ -1,5 +1,7 @@
 #include "http/http/closeAfterAnswer.h"
 
+#include <atomic>
+
 #include <tavrik/system/threadPool.h>
 
 #include "system/stream/streamBase.h"
@@ -13,10 +15,9 @@ public:
    ClosingStream(Ref<System::StreamBase> const& stream, System::OutstandingWork work)
       : _stream(stream), _work(std::move(work)) {}
 
-   void StartTimers() {
-      System::ThreadPool* const pool = System::GetThreadPool();
-      pool->ScheduleTimer([stream = _stream] { stream->Close(); }, kPatience, _timer);
-      pool->ScheduleTimer(MakeFunctor(this, &ClosingStream::ClientIsQuiet), kPause, _pause);
+   void StartTimer() {
+      System::GetThreadPool()->ScheduleTimer(MakeFunctor(this, &ClosingStream::EndPause), kPause,
+                                             _pause);
    }
 
    void Read() {
@@ -33,26 +34,35 @@ private:
    static constexpr int64_t kPatience = 1'000'000;
    static constexpr int64_t kPause = 250'000;  // an acknowledgement from far away takes less
 
-   // No reset can cut what the client's system has got already.
-   void ClientIsQuiet() {
-      if (_stream->CountUnsent() == 0) _work.End();
+   // Most clients have closed before, so that one timer does for them. The second one is never
+   // cancelled: closing again is harmless.
+   void EndPause() {
+      // No reset can cut what the client's system has got already.
+      if (!_isSending && _stream->CountUnsent() == 0) _work.End();
+      try {
+         Ref<System::ScheduledItem> timer;
+         System::GetThreadPool()->ScheduleTimer([stream = _stream] { stream->Close(); },
+                                                kPatience - kPause, timer);
+      } catch (Exception const&) {  // the pool is ending
+         _stream->Close();
+      }
    }
 
    void Dropped(System::Stream*, Exception* error, int count) {
       if (error || count <= 0) return Close();
-      _pause->Cancel();
+      _isSending = true;
       Read();
    }
 
    void Close() {
-      _timer->Cancel();
       _pause->Cancel();
       _stream->Close();
    }
 
    Ref<System::StreamBase> const _stream;
    System::OutstandingWork _work;
-   Ref<System::ScheduledItem> _timer, _pause;
+   Ref<System::ScheduledItem> _pause;
+   std::atomic<bool> _isSending = false;
    char _dropped[16384];
 };
 
@@ -68,7 +78,7 @@ Functor<void> CloseAfterAnswerAndRead(Ref<System::Stream> const& stream,
       if (auto* const base = dynamic_cast<System::StreamBase*>(stream.Get())) {
          base->EndOutput();
          Ref<ClosingStream> const closing = MakeRef<ClosingStream>(base, std::move(work));
-         closing->StartTimers();
+         closing->StartTimer();
          return MakeFunctor(closing, &ClosingStream::Read);
       }
    } catch (Exception const&) {  // there is no pool any more to wait for the client
