@@ -145,20 +145,28 @@ int QudbCnxCall(QudbCnx* connection, QudbDb* db, Call& call) {
 }
 
 void QudbCnxServeCall(void* id) {
-   // Who waits already will serve this call too. With one thread for each, the poll object could
-   // run out of them, and the peer's answer would find none.
-   if (!SetServerWaiting(id, true)) return;
-   Entered const connection{id};
-   SetServerWaiting(id, false);
-   if (connection) {
-      int served = 0;
-      while (Call* const call = TakeCall(connection->Db(), connection->Record())) {
-         Answer(*call, connection->QudbCnxDoOp(*call));
-         if (++served >= kMaxCallsInTurn && WakeCallServer(connection->Db(), connection->Record()))
-            break;
-      }
-      connection->QudbCnxProcessIo();
-   } else if (auto unwanted = TakeIfRemovalRequested(id)) {
+   // One thread is enough for all calls, also while it waits for the peer. With more, a few
+   // connections could take all that the poll object has, and the peer's answers would find none.
+   if (!BeginServing(id)) return;
+   if (Entered const connection{id}) {
+      bool isDone;
+      do {
+         Call* call = nullptr;
+         for (int i = 0; i < kMaxCallsInTurn; ++i) {
+            call = TakeCall(connection->Db(), connection->Record());
+            if (!call) break;
+            Answer(*call, connection->QudbCnxDoOp(*call));
+         }
+         connection->QudbCnxProcessIo();
+         // What has come meanwhile is for another turn: others wait for the connection too.
+         isDone = !EndServing(id) && !call;
+      } while (!isDone && !WakeCallServer(connection->Db(), connection->Record()) &&
+               BeginServing(id));
+      return;
+   }
+   // Whoever asks for the removal from now on finds nobody serving.
+   EndServing(id);
+   if (auto unwanted = TakeIfRemovalRequested(id)) {
       Call& call = unwanted->Record().removal;
       DbRef const keep(unwanted->Db());
       Connection::Remove(std::move(unwanted));

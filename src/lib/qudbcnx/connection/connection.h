@@ -88,7 +88,8 @@ protected:
 
 private:
    friend class Entered;
-   friend bool SetServerWaiting(void* id, bool isWaiting);
+   friend bool BeginServing(void* id);
+   friend bool EndServing(void* id);
 
    static void QudbCnxRecvDoneCb(void* id);
    static void QudbCnxSendDoneCb(void* id);
@@ -112,7 +113,8 @@ private:
    int WriteMountState();
 
    std::mutex _operationMutex;
-   bool _isServerWaiting = false;  // under the table's mutex
+   bool _isServing = false;       // under the table's mutex, like the next
+   bool _mustServeAgain = false;  // there was another wake-up meanwhile
    bool _hasElementChanged = false;
    size_t _listed = 0;     // the entries of "mountState/val"
    size_t _unchanged = 0;  // how many of them, from the first on, are still right
@@ -127,9 +129,11 @@ uint32_t QudbCnxTableInsert(std::unique_ptr<Connection> connection);
 std::unique_ptr<Connection> QudbCnxTableRemove(uint32_t id);
 // The same, if another process has asked for it; else null.
 std::unique_ptr<Connection> TakeIfRemovalRequested(void* id);
-// Notes whether a thread waits to serve the calls of other processes. False when that is
-// known already, or the connection gone.
-bool SetServerWaiting(void* id, bool isWaiting);
+// One thread at a time serves the calls of other processes. False when there is one, which will be
+// told by EndServing, or when the connection is gone.
+bool BeginServing(void* id);
+// True when others have wanted to begin meanwhile.
+bool EndServing(void* id);
 
 // The one way into a connection: a reference, then the operation mutex. False when the connection
 // is gone, or about to go.

@@ -318,22 +318,35 @@ TEST_F(Mounting, MountsAndUnmountsSideBySideWhileThePublisherCommits) {
    EXPECT_EQ(publisher.Get("/a/x"), "199");
 }
 
-TEST_F(Mounting, OneThreadAtATimeWaitsToServeOtherProcesses) {
-   uint32_t const id =
-      ConnectionRecord::Of(FindConnection(subscriber.db, connection.c_str()).get()).id;
+// The others would be missing where the peer's answers need a thread.
+TEST_F(Mounting, OneThreadAtATimeServesOtherProcesses) {
+   ASSERT_EQ(subscriber.Mount(connection, "/car/#1/", "/m/"), 0);
+   auto& record = ConnectionRecord::Of(FindConnection(subscriber.db, connection.c_str()).get());
+   Pool const pool = PoolOf(subscriber.db);
+   UpdateList updates(pool);
+   ASSERT_TRUE(updates.Append(QUDB_OP_SET, "/m/x/", 1, "1"));
+   auto const call =
+      new (pool.Allocate(sizeof(Call))) Call{.operation = Operation::kCommit,
+                                             .updates = updates.Release(),
+                                             .mount = FindMount(subscriber.db, "/m/")->mountId};
+   record.calls = pool.OffsetOf(call);
+
    std::atomic<int> left = 0;
    std::vector<std::jthread> servers;
    {
-      Entered const busy(id);
+      DbLock const busy(publisher.db);
       for (int i = 0; i < 5; ++i) {
          servers.emplace_back([&] {
-            QudbCnxServeCall(reinterpret_cast<void*>(uintptr_t{id}));
+            QudbCnxServeCall(reinterpret_cast<void*>(uintptr_t{record.id}));
             ++left;
          });
       }
       EXPECT_TRUE(Eventually([&] { return left == 4; }));
    }
-   EXPECT_TRUE(Eventually([&] { return left == 5; }));
+   servers.clear();
+   EXPECT_EQ(call->result, 0);
+   EXPECT_EQ(publisher.Get("/car/#1/x"), "1");
+   pool.Free(call);
 }
 
 // The publisher is the test itself.

@@ -49,12 +49,23 @@ std::unique_ptr<Connection> QudbCnxTableRemove(uint32_t id) {
    return std::move(TheTable().connections.extract(id).mapped());
 }
 
-bool SetServerWaiting(void* id, bool isWaiting) {
+bool BeginServing(void* id) {
    Table& table = TheTable();
    std::lock_guard const guard(table.mutex);
    auto const found = table.connections.find(reinterpret_cast<uintptr_t>(id));
-   return found != table.connections.end() &&
-          std::exchange(found->second->_isServerWaiting, isWaiting) != isWaiting;
+   if (found == table.connections.end()) return false;
+   Connection& connection = *found->second;
+   connection._mustServeAgain = connection._isServing;
+   return !std::exchange(connection._isServing, true);
+}
+
+bool EndServing(void* id) {
+   Table& table = TheTable();
+   std::lock_guard const guard(table.mutex);
+   auto const found = table.connections.find(reinterpret_cast<uintptr_t>(id));
+   if (found == table.connections.end()) return false;
+   found->second->_isServing = false;
+   return std::exchange(found->second->_mustServeAgain, false);
 }
 
 std::unique_ptr<Connection> TakeIfRemovalRequested(void* id) {
