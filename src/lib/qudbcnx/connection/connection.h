@@ -93,7 +93,6 @@ private:
 
    static void QudbCnxRecvDoneCb(void* id);
    static void QudbCnxSendDoneCb(void* id);
-   static void QudbCnxPollCb(void* id);
    static void QudbCnxCallback(uintptr_t connection, uintptr_t, QudbUpdateInfo*);
 
    int MakeRecord(char const* user, unsigned flags);

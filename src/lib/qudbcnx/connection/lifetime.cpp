@@ -79,7 +79,7 @@ int Connection::JoinDatabase() {
    WQPoolRegistration* server = nullptr;
    int result = WQPool_Register(&queues, _poll, QudbCnxServeCall, Id(), &server);
    _record->callServer = PoolOf(Db()).OffsetOf(server);
-   if (result >= 0) result = Qudb_PollRegisterEx(ctx, _poll, QudbCnxPollCb, Id());
+   if (result >= 0) result = Qudb_PollRegisterEx(ctx, _poll, QudbCnxServeCall, Id());
    if (result >= 0)
       result = Qudb_Set(_admin.get(), "type", _role == QudbCnx::kPublisher ? "pub" : "sub");
    if (result >= 0) result = Qudb_RegisterCallback(ctx, _record->path, QUDB_CB_SUBTREE, 0);

@@ -58,7 +58,8 @@ ConnectionRef FindConnection(QudbDb* db, char const* path);
 
 // Has the connection's owner run the call, and waits for that. The caller has a reference.
 int QudbCnxCall(QudbCnx* connection, QudbDb* db, Call& call);
-// What the owner's poll object runs for calls from elsewhere; `id` is the connection's.
+// What the owner's poll object runs for calls from elsewhere, and for changes that the connection
+// watches; `id` is the connection's.
 void QudbCnxServeCall(void* id);
 // False when that fails.
 bool WakeCallServer(QudbDb* db, ConnectionRecord const& record);

@@ -321,6 +321,7 @@ TEST_F(Mounting, MountsAndUnmountsSideBySideWhileThePublisherCommits) {
 // The others would be missing where the peer's answers need a thread.
 TEST_F(Mounting, OneThreadAtATimeServesOtherProcesses) {
    ASSERT_EQ(subscriber.Mount(connection, "/car/#1/", "/m/"), 0);
+   subscriber.poll.Stop();
    auto& record = ConnectionRecord::Of(FindConnection(subscriber.db, connection.c_str()).get());
    Pool const pool = PoolOf(subscriber.db);
    UpdateList updates(pool);
@@ -342,6 +343,14 @@ TEST_F(Mounting, OneThreadAtATimeServesOtherProcesses) {
          });
       }
       EXPECT_TRUE(Eventually([&] { return left == 4; }));
+
+      // Nor does another wait to look at a change of the connection's element.
+      EXPECT_EQ(Qudb_SetInt(subscriber.ctx, (connection + "lastError").c_str(), 1), 0);
+      servers.emplace_back([&] {
+         EXPECT_GT(subscriber.poll.Run(), 0);
+         ++left;
+      });
+      EXPECT_TRUE(Eventually([&] { return left == 5; }));
    }
    servers.clear();
    EXPECT_EQ(call->result, 0);

@@ -117,8 +117,4 @@ void Connection::QudbCnxSendDoneCb(void* id) {
    }
 }
 
-void Connection::QudbCnxPollCb(void* id) {
-   if (Entered const connection{id}) connection->QudbCnxProcessIo();
-}
-
 }
