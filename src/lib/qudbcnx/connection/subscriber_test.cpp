@@ -283,6 +283,8 @@ TEST(MountingInAFullPool, AMiddleThatCantTellOfItsUnsetsLeavesItsSubscribers) {
    ASSERT_EQ(far.Mount(second, "/m/", "/m/"), 0);
    TestListener listener(middle);
    listener.Watch("/m/");
+   // A thread still at work for the connection would remove it later, when there is room again.
+   middle.poll.Stop();
 
    std::vector<void*> blocks;
    for (size_t size = 1 << 16; size > 0; size /= 2) {
@@ -290,6 +292,7 @@ TEST(MountingInAFullPool, AMiddleThatCantTellOfItsUnsetsLeavesItsSubscribers) {
    }
    Qudb_RemoveConnection(middle.db, near.c_str());
    for (void* block : blocks) Pool(&heap).Free(block);
+   middle.poll.Start();
    EXPECT_THAT(listener.Deliver(), testing::ElementsAre("0: /m/-"));
    EXPECT_TRUE(Eventually([&] { return far.Get(second + "lastError")[0] == '-'; }));
 }
