@@ -95,18 +95,25 @@ void Forwarder::ServerWriteFailed(Step step, Exception const& error) {
       ChangeRespondingState(SERVER_FAILED);
 }
 
-void Forwarder::BlockRead(std::string_view block) {
-   if (_respondingState == RESPONSES_BLOCKED) {
+// The client would take what nobody has asked for, such as a 408 for an idle connection, for its
+// next answer, and then each answer for the one to its next request.
+void Forwarder::BlockRead(std::string_view& block) {
+   bool const isBlocked = _respondingState == RESPONSES_BLOCKED;
+   size_t const asked = isBlocked ? 0 : _owed.Follow(block);
+   _hasSentTooMuch = asked < block.size();
+   if (_hasSentTooMuch)
       TAVRIK_LOG(_logger, warning, "Server %1 sent data unexpectedly - error in pipeline.",
                  GetName());
-      return _reqHandler.Stop();
-   }
-   _owed.Follow(block);
+   if (isBlocked) return _reqHandler.Stop();
+   if (asked == 0) return ChangeRespondingState(SERVER_FAILED);
+   block = block.substr(0, asked);
    ChangeRespondingState(RELAYING_RESPONSE);
 }
 
 void Forwarder::BlockWritten() {
-   if (CountUnanswered() > 0)
+   if (_hasSentTooMuch)
+      ChangeRespondingState(SERVER_FAILED);
+   else if (CountUnanswered() > 0)
       ChangeRespondingState(RESPONSE_KNOWN_OWED);
    else
       ChangeRespondingState(_hasWriteFailed ? SERVER_FAILED : NO_RESPONSE_KNOWN_OWED);

@@ -60,7 +60,7 @@ private:
    void ServerWriteCb(Exception const* error);
    void ServerWriteFailed(Step step, Exception const& error);
 
-   void BlockRead(std::string_view block) override;
+   void BlockRead(std::string_view& block) override;
    void BlockWritten() override;
    void SourceEnded() override;
    void Failed(Step step, Exception const& error) override;
@@ -75,6 +75,7 @@ private:
    OwedResponses _owed;
    System::OutstandingWork _work;
    bool _hasWriteFailed = false;
+   bool _hasSentTooMuch = false;
 };
 
 }

@@ -10,24 +10,28 @@ void OwedResponses::Add(bool isHead) {
    if (!RunsUntilClose()) _answersHead.push_back(isHead);
 }
 
-void OwedResponses::Follow(std::string_view bytes) {
-   while (!bytes.empty() && !RunsUntilClose()) {
+size_t OwedResponses::Follow(std::string_view bytes) {
+   std::string_view rest = bytes;
+   while (!rest.empty() && !RunsUntilClose()) {
       if (_body.HasEnded()) {
-         bytes.remove_prefix(TakeHead(bytes));
+         size_t const taken = TakeHead(rest);
+         if (taken == 0) return bytes.size() - rest.size();
+         rest.remove_prefix(taken);
          continue;
       }
-      bytes.remove_prefix(_body.Skip(bytes));
+      rest.remove_prefix(_body.Skip(rest));
       if (_body.HasFailed()) LoseTrack();
       if (_body.HasEnded()) _answersHead.pop_front();
    }
+   return bytes.size();
 }
 
-// Returns how many of the bytes belong to the head.
+// Returns how many of the bytes belong to the head: none when no response is owed.
 size_t OwedResponses::TakeHead(std::string_view bytes) {
    size_t const before = _head.size();
    if (before == 0) {
       if (bytes[0] == '\r' || bytes[0] == '\n') return 1;  // clients pass over these too
-      if (_answersHead.empty()) Add(false);
+      if (_answersHead.empty()) return 0;
    }
    std::string_view const text = before == 0 ? bytes : _head.append(bytes);
    size_t const end = text.find(kHeadEnd, before - std::min(before, kHeadEnd.size() - 1));

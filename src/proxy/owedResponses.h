@@ -13,8 +13,9 @@ class OwedResponses {
 public:
    // One more request is on its way.
    void Add(bool isHead);
-   // The next bytes of the back end. A response that nobody has asked for is followed like any.
-   void Follow(std::string_view bytes);
+   // The next bytes of the back end. Returns how many of them have been asked for; blank lines
+   // always have.
+   size_t Follow(std::string_view bytes);
 
    // Those that have not been seen to their end.
    size_t GetCount() const { return _answersHead.size(); }

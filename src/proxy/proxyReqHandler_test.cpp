@@ -257,7 +257,8 @@ TEST_P(ProxyOver, LetsTheBackEndGoWhenTheClientLeavesAnEndlessResponse) {
 TEST(OwedResponses, StrayBytesNeitherPayADebtNorLeaveOne) {
    OwedResponses owed;
    owed.Add(false);
-   owed.Follow(Sized("a") + "\r\n" + Sized("not asked for"));
+   string const asked = Sized("a") + "\r\n";
+   EXPECT_EQ(owed.Follow(asked + Sized("not asked for")), asked.size());
    EXPECT_EQ(owed.GetCount(), 0u);
    owed.Add(true);
    owed.Add(false);
@@ -265,6 +266,28 @@ TEST(OwedResponses, StrayBytesNeitherPayADebtNorLeaveOne) {
    EXPECT_EQ(owed.GetCount(), 1u);
    owed.Follow(string(102400, 'x'));
    EXPECT_TRUE(owed.HasLostTrack());
+}
+
+// Else it would take that for its next answer, and from then on be one answer late.
+TEST_P(ProxyOver, AClientOnlyGetsWhatItHasAskedFor) {
+   string const late = "HTTP/1.1 408 Request Timeout\r\nContent-Length: 0\r\n\r\n";
+   string const answers[] = {Sized("a"), Sized(RandomBytes(5 << 20))};
+   ScriptedServer const backEnd([&](PeerConnection& peer) {
+      peer.ReadRequest();
+      peer.Send(answers[peer.number] + (peer.number == 0 ? "" : late));
+      std::this_thread::sleep_for(50ms);
+      peer.Send(late);
+      peer.ReadToEnd();
+   });
+   TestProxy proxy(GetParam());
+   proxy.Add("/app", backEnd.port);
+   for (string const& answer : answers) {
+      TestClient client = proxy.Connect();
+      client.Send(Get("/app"));
+      std::this_thread::sleep_for(100ms);  // so that writes have to wait
+      EXPECT_TRUE(client.ReadToEnd() == answer);
+   }
+   EXPECT_TRUE(Has(proxy.End(), "sent data unexpectedly - error in pipeline."));
 }
 
 TEST_P(ProxyOver, APageWaitsForAllOfALargeResponse) {

@@ -74,8 +74,8 @@ protected:
 
 private:
    // All of these may stop the relay. Behind SourceEnded and a failure of the source it does
-   // nothing more. When a write has failed, it drops the rest.
-   virtual void BlockRead(std::string_view block) {}
+   // nothing more. When a write has failed, it drops the rest. BlockRead may shorten the block.
+   virtual void BlockRead(std::string_view& block) {}
    virtual void BlockWritten() {}
    virtual void SourceEnded() = 0;
    virtual void Failed(Step step, Exception const& error) = 0;
