@@ -43,6 +43,8 @@ public:
    }
    // Whether nothing can follow the present response, which may never end.
    bool HasLostTrack() const { return _owed.HasLostTrack(); }
+   // Whether that is so since a 101.
+   bool HasSwitchedProtocol() const { return _owed.HasSwitchedProtocol(); }
 
    void StartConnectToServer();
    // Before the first byte of each request.

@@ -42,7 +42,7 @@ size_t OwedResponses::TakeHead(std::string_view bytes) {
    }
    bool const mayBeHead = text.starts_with(std::string_view("HTTP/").substr(0, text.size()));
    if (!mayBeHead || text.size() > kMaxHead || HasBareLineBreak(text, before))
-      LoseTrack();
+      LoseTrack(text);
    else if (before == 0)
       _head = bytes;
    return bytes.size();
@@ -50,13 +50,14 @@ size_t OwedResponses::TakeHead(std::string_view bytes) {
 
 void OwedResponses::StartBody(std::string_view head) {
    HeadFraming const framing = ScanResponseHead(head);
-   if (framing.isUnclear || framing.status == 101) return LoseTrack();
+   if (framing.isUnclear || framing.status == 101) return LoseTrack(head);
    if (framing.status < 200) return;  // the answer is still to come
    _body.StartResponse(framing, _answersHead.front());
    if (_body.HasEnded()) _answersHead.pop_front();
 }
 
-void OwedResponses::LoseTrack() {
+void OwedResponses::LoseTrack(std::string_view head) {
+   _hasSwitchedProtocol = ScanResponseHead(head).status == 101;
    _body.StartUntilClose();
    _hasLostTrack = true;
    std::string().swap(_head);

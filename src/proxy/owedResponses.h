@@ -23,6 +23,7 @@ public:
    bool RunsUntilClose() const { return _body.RunsUntilClose(); }
    // It does so because the protocol was switched, or because its end can't be told.
    bool HasLostTrack() const { return _hasLostTrack; }
+   bool HasSwitchedProtocol() const { return _hasSwitchedProtocol; }
 
 private:
    static constexpr BodyFraming::Rules kRules = {.maxSizeLine = 10240};
@@ -30,12 +31,13 @@ private:
 
    size_t TakeHead(std::string_view bytes);
    void StartBody(std::string_view head);
-   void LoseTrack();
+   void LoseTrack(std::string_view head = {});
 
    std::deque<bool> _answersHead;
    std::string _head;  // only of one that comes in pieces
    BodyFraming _body{kRules};
    bool _hasLostTrack = false;
+   bool _hasSwitchedProtocol = false;
 };
 
 }

@@ -124,6 +124,7 @@ void ProxyReqHandlerImpl::ClientReadFailed(Exception const& error) {
 
 void ProxyReqHandlerImpl::ServeRequests() {
    while (TakeStep()) continue;
+   if (!_pauseTimer && WaitsInVain()) AwaitPause();
    StartReadFromClient();
 }
 
@@ -223,20 +224,21 @@ void ProxyReqHandlerImpl::SetNextForwarder(EndpointSpec* endpoint) {
    if (!_nextForwarder)
       _nextForwarder = _forwarders.emplace_back(MakeRef<Forwarder>(*this, endpoint));
    _requestingState = AWAITING_SERVER_CHANGE;
-   IsResponseOwed() ? CheckServerChange() : ActivateNextForwarder();
+   if (!IsResponseOwed()) ActivateNextForwarder();
 }
 
-// The change would have to wait for ever. What there is of the response is relayed, up to a pause.
-void ProxyReqHandlerImpl::CheckServerChange() {
-   if (_requestingState != AWAITING_SERVER_CHANGE || !_activeForwarder->HasLostTrack()) return;
-   if (_pauseTimer)
-      _hasServerSpoken = true;
-   else
-      AwaitPause();
+// Whether another back end, a page or a tunnel is due behind a response without a recognizable end.
+// A page that is due behind a 101 answers no request: those bytes have another protocol.
+bool ProxyReqHandlerImpl::WaitsInVain() const {
+   if (!IsResponseOwed() || !_activeForwarder->HasLostTrack()) return false;
+   return _requestingState == AWAITING_SERVER_CHANGE ||
+          (!IsReading() && !_activeForwarder->HasSwitchedProtocol());
 }
 
+// What there is of the response is relayed, up to a pause. Then the connection ends.
 void ProxyReqHandlerImpl::AwaitPause() {
    constexpr int64_t kPause = 1'000'000;
+   _hasServerSpoken = false;
    try {
       System::GetThreadPool()->ScheduleTimer(MakeFunctor(this, &ProxyReqHandlerImpl::PauseIsOver),
                                              kPause, _pauseTimer);
@@ -247,12 +249,13 @@ void ProxyReqHandlerImpl::AwaitPause() {
 
 void ProxyReqHandlerImpl::PauseIsOver() {
    Guard guard(*this);
-   if (_requestingState != AWAITING_SERVER_CHANGE) return;
+   if (!WaitsInVain()) return;
    bool const isRelaying = _activeForwarder->GetRespondingState() != RESPONSE_KNOWN_OWED;
-   if (std::exchange(_hasServerSpoken, false) || isRelaying) return AwaitPause();
+   if (_hasServerSpoken || isRelaying) return AwaitPause();
    TAVRIK_LOG(_logger, warning,
-              "Closing the client connection due to server change behind a response without a "
-              "recognizable end.");
+              "Closing the client connection due to %1 behind a response without a recognizable "
+              "end.",
+              _requestingState == AWAITING_SERVER_CHANGE ? "server change" : "a request");
    StopAfterAnswer();
 }
 
@@ -281,7 +284,8 @@ void ProxyReqHandlerImpl::RespondingStateChanged(Forwarder* forwarder) {
       case NO_RESPONSE_KNOWN_OWED:
          return NothingIsOwed();
       case RESPONSE_KNOWN_OWED:
-         return CheckServerChange();
+         _hasServerSpoken = true;
+         return;
       default:
          return;
    }

@@ -77,7 +77,7 @@ private:
 
    Ref<Forwarder> FindForwarder(EndpointSpec* endpoint) const;
    void SetNextForwarder(EndpointSpec* endpoint);
-   void CheckServerChange();
+   bool WaitsInVain() const;
    void AwaitPause();
    void PauseIsOver();
    void ActivateNextForwarder();
@@ -117,7 +117,7 @@ private:
 
    RefVector<Forwarder> _forwarders;  // one for each endpoint that the client has asked for
    Ref<Forwarder> _activeForwarder, _nextForwarder;
-   Ref<System::ScheduledItem> _pauseTimer;  // set once a server change would wait for ever
+   Ref<System::ScheduledItem> _pauseTimer;  // set once the next answer would wait for ever
    bool _hasServerSpoken = false;           // since it was started
    Ref<TunnelHandlerImpl> _tunnelHandler;
    std::string _finalResponse;

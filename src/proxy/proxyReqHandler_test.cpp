@@ -342,14 +342,16 @@ TEST(Proxy, OnlyAClientThatWaitsMayChangeTheBackEnd) {
 }
 
 // The next request comes behind the response, or while that is still on its way. All of it arrives.
-TEST(Proxy, NoServerChangeWaitsForAResponseWithoutARecognizableEnd) {
+TEST_P(ProxyOver, NothingWaitsForAResponseWithoutARecognizableEnd) {
    string const begin = "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n";
    string const end = "Content-Length: 2\r\n\r\nhi";
+   std::vector<string> const next = {Get("/other"), Get("/none"), Get("/there"),
+                                     "CONNECT /tunnel HTTP/1.1\r\n\r\n"};
    std::promise<void> asked;
-   ScriptedServer const unclear([&](PeerConnection& peer) {
+   ScriptedServer const unclear([&, late = asked.get_future().share()](PeerConnection& peer) {
       peer.ReadRequest();
       peer.Send(begin);
-      if (peer.number == 1) asked.get_future().wait();
+      if (peer.number % 2 == 1) late.wait();
       for (char const byte : end) {
          peer.Send(string(1, byte));
          std::this_thread::sleep_for(2ms);
@@ -357,19 +359,40 @@ TEST(Proxy, NoServerChangeWaitsForAResponseWithoutARecognizableEnd) {
       peer.ReadToEnd();
    });
    ScriptedServer const other(Mirror);
-   TestProxy proxy;
+   TestProxy proxy(GetParam());
    proxy.Add("/unclear", unclear.port);
    proxy.Add("/other", other.port);
-   for (string const& before : {begin + end, begin}) {
-      TestClient client = proxy.Connect();
-      client.Send(Get("/unclear"));
-      EXPECT_EQ(client.ReadBody(before.size()), before);
-      client.Send(Get("/other"));
-      std::this_thread::sleep_for(20ms);
-      if (before == begin) asked.set_value();
-      EXPECT_EQ(before + client.ReadToEnd(), begin + end);
-   }
+   proxy.Add<ServerRedirectSpec>("/there", "there", 80, ServerRedirectSpec::FOUND, false);
+   proxy.Add<LocalTunnelSpec>("/tunnel", other.port);
+   std::list<std::pair<TestClient, string>> clients;
+   for (string const& request : next)
+      for (string const& before : {begin + end, begin}) {
+         TestClient& client = clients.emplace_back(proxy.Connect(), before).first;
+         client.Send(Get("/unclear"));
+         EXPECT_EQ(client.ReadBody(before.size()), before);
+         client.Send(request);
+      }
+   std::this_thread::sleep_for(20ms);
+   asked.set_value();
+   for (auto& [client, before] : clients) EXPECT_EQ(before + client.ReadToEnd(), begin + end);
    EXPECT_TRUE(Has(proxy.End(), "server change behind a response without a recognizable end."));
+}
+
+// Its bytes are no requests, though they make the proxy queue a page.
+TEST(Proxy, BehindA101TheBackEndSpeaksOnWhateverTheClientSays) {
+   string const switched = "HTTP/1.1 101 Switching Protocols\r\nUnclear : 1\r\n\r\n";
+   ScriptedServer const backEnd([&](PeerConnection& peer) {
+      peer.ReadRequest();
+      peer.Send(switched);
+      std::this_thread::sleep_for(1500ms);
+      peer.Send("greeting");
+   });
+   TestProxy proxy;
+   proxy.Add("/app", backEnd.port);
+   TestClient client = proxy.Connect();
+   EXPECT_EQ(client.Ask(Get("/app")), switched);
+   client.Send("\x81\0"s);
+   EXPECT_EQ(client.ReadToEnd(), "greeting");
 }
 
 TEST(Proxy, ABackEndThatRestsMayCloseButNotSpeak) {
