@@ -12,8 +12,6 @@ void MakeRWLock(Ref<RWLock>& out);
 void MakeThreadPool(Service::Config::View* view, Ref<ThreadPool>& out);
 void MakeConsoleWriter(Ref<Writer>& out);
 void OpenFileWriter(std::string const& path, bool append, Ref<Writer>& out);
-// Throws when the name is taken, be it by a link that leads nowhere.
-void CreateNewFile(std::string const& path, Ref<Writer>& out);
 void OpenFileReader(std::string const& path, Ref<Reader>& out);
 void MakeFileRoller(std::string const& directory, std::string const& prefix,
                     std::string const& separator, std::string const& suffix, int maxFiles,

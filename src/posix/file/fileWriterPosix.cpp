@@ -28,18 +28,10 @@ private:
    Descriptor _file;
 };
 
-static void Open(std::string const& path, int how, Ref<Writer>& out) {
-   auto writer = MakeRef<FileWriterPosix>();
-   writer->Open(path, how);
-   out = writer;
-}
-
 void FactoryParts::OpenFileWriter(std::string const& path, bool append, Ref<Writer>& out) {
-   Open(path, append ? O_APPEND : O_TRUNC, out);
-}
-
-void FactoryParts::CreateNewFile(std::string const& path, Ref<Writer>& out) {
-   Open(path, O_EXCL, out);
+   auto writer = MakeRef<FileWriterPosix>();
+   writer->Open(path, append ? O_APPEND : O_TRUNC);
+   out = writer;
 }
 
 }

@@ -1,26 +1,27 @@
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <limits>
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <typeinfo>
+#include <utility>
 #include <vector>
 
 #include <tavrik/finally.h>
 #include <tavrik/formatter.h>
-#include <tavrik/lib/file.h>
 #include <tavrik/stringUtil.h>
 #include <tavrik/system/compressFile.h>
 #include <tavrik/system/file.h>
 #include <tavrik/system/fileRoller.h>
 
-#include "posix/descriptor.h"
 #include "posix/file/fileError.h"
 #include "posix/systemFactoryImpl.h"
 #include "system/factoryParts.h"
+#include "system/log/rolledFileWriter.h"
 
 namespace Tavrik::System {
 
@@ -30,23 +31,32 @@ char const* const sMetachar = "[|()^$?*+{}[\\]\\\\]";
 namespace {
 
 char constexpr kCompressed[] = ".gz";
-
-// Not File::IsSymLink: a relative path has been followed by then.
-bool IsLink(std::string const& path) {
-   return File_IsSymLink(path.c_str());
-}
+// Longer numbers are dates, in the names of copies that somebody has made.
+size_t constexpr kMostDigits = 7;
+unsigned constexpr kLastIndex = 9'999'999;
 
 bool Remove(std::string const& path) {
    return unlink(path.c_str()) == 0 || errno == ENOENT;
 }
 
+bool IsThere(std::string const& path) {
+   struct stat info;
+   return lstat(path.c_str(), &info) == 0;
+}
+
+bool IsEmpty(Descriptor const& file) {
+   struct stat info;
+   return fstat(file.Get(), &info) == 0 && info.st_size == 0;
+}
+
 // A host program's own factory may make another kind of writer, which opens the file itself.
-void OpenNewFile(std::string const& path, Ref<Writer>& writer) {
+Ref<Writer> MakeWriter(std::string const& path, Descriptor file) {
    SystemFactory& factory = *GetSystemFactory();
    if (typeid(factory) == typeid(SystemFactoryImpl))
-      FactoryParts::CreateNewFile(path, writer);
-   else
-      factory.CreateFileWriter(path, false, writer);
+      return MakeRef<RolledFileWriter>(path, LogFileLock(std::move(file)));
+   Ref<Writer> writer;
+   factory.CreateFileWriter(path, false, writer);
+   return writer;
 }
 
 void RefuseMetacharacters(std::string const& text) {
@@ -74,17 +84,22 @@ public:
 
 private:
    struct RolledFile {
-      std::string name;
+      std::string path;
       unsigned index;
       bool isCompressed;
+   };
+   struct NewFile {
+      std::string path;
+      unsigned index;
+      LogFileLock lock;
    };
 
    std::vector<RolledFile> ListFiles() const;
    std::optional<RolledFile> Recognise(std::string const& name) const;
-   std::string GetFileName(unsigned index) const;
-   unsigned GetNextIndex() const;
-   void RollFiles(unsigned current) const;
-   bool IsOutOfRange(unsigned index, unsigned current) const;
+   NewFile CreateNextFile(unsigned newest, mode_t mode) const;
+   unsigned GetOldestKept(unsigned current) const;
+   void Roll(mode_t mode, std::function<void(std::string const& path, Descriptor file)> open);
+   void CompressFiles(std::vector<RolledFile> const& files, unsigned oldest) const;
 
    std::string const _directory;
    std::string const _start;  // of the names, up to the index
@@ -92,7 +107,9 @@ private:
    std::string const _link;
    int const _maxFiles;
    unsigned const _flags;
-   unsigned _current = 0;  // the newest file's index; 0 when there is none
+   // Of the file that was made last.
+   unsigned _current = 0;
+   LogFileLock _lock;
 };
 
 FileRollerImpl::FileRollerImpl(std::string const& directory, std::string const& prefix,
@@ -109,32 +126,25 @@ FileRollerImpl::FileRollerImpl(std::string const& directory, std::string const& 
          MessageFormatter::ASPrint("Invalid value for the maximum number of files: %1", maxFiles));
    }
    for (std::string const* part : {&prefix, &separator, &suffix}) RefuseMetacharacters(*part);
-   for (RolledFile const& file : ListFiles()) _current = std::max(_current, file.index);
+   ListFiles();  // throws when it can't
 }
 
-// The names are easy to guess. Where others may write to the directory, a link planted there could
-// lead the log to any file: only a file that is new is safe to write to.
 void FileRollerImpl::Rotate(int& descriptor) {
-   unsigned const next = GetNextIndex();
-   std::string const name = GetFileName(next);
-   Remove(name);
-   int constexpr kFlags = O_WRONLY | O_CREAT | O_EXCL | O_LARGEFILE | O_CLOEXEC;
-   Descriptor file(open(name.c_str(), kFlags, 0600));
-   if (!file.IsOpen()) ThrowFileErrnoException(name, errno);
-   RollFiles(next);
-   descriptor = file.Release();
-   _current = next;
+   Descriptor next;
+   Roll(0600, [&](std::string const&, Descriptor file) { next = std::move(file); });
+   descriptor = next.Release();
 }
 
 void FileRollerImpl::Rotate(Ref<Writer>& writer) {
-   unsigned const next = GetNextIndex();
-   std::string const name = GetFileName(next);
-   Remove(name);
-   OpenNewFile(name, writer);
-   Finally close([&] { writer->Close(); });
-   RollFiles(next);
+   Ref<Writer> next;
+   Finally close([&] {
+      if (next) next->Close();
+   });
+   Roll(0644, [&](std::string const& path, Descriptor file) {
+      next = MakeWriter(path, std::move(file));
+   });
    close.Dismiss();
-   _current = next;
+   writer = next;
 }
 
 std::vector<FileRollerImpl::RolledFile> FileRollerImpl::ListFiles() const {
@@ -157,52 +167,83 @@ std::optional<FileRollerImpl::RolledFile> FileRollerImpl::Recognise(std::string 
    bool const isCompressed = RemoveSuffix(index, _suffix + kCompressed);
    if (!isCompressed && !RemoveSuffix(index, _suffix)) return {};
    bool const isNumber = !index.empty() && index.find_first_not_of("0123456789") == index.npos;
-   if (!isNumber || index[0] == '0') return {};
-   return RolledFile{name, StringUtil::ParseUInt(std::string(index)), isCompressed};
+   if (!isNumber || index[0] == '0' || index.size() > kMostDigits) return {};
+   return RolledFile{_directory + "/" + name, StringUtil::ParseUInt(std::string(index)),
+                     isCompressed};
 }
 
-std::string FileRollerImpl::GetFileName(unsigned index) const {
-   return _directory + "/" + _start + std::to_string(index) + _suffix;
-}
-
-unsigned FileRollerImpl::GetNextIndex() const {
-   unsigned constexpr kLast = std::numeric_limits<unsigned>::max();
-   if (_current < kLast) return _current + 1;
-   throw FullException(MessageFormatter::ASPrint("Reached maximum index: %1", kLast));
-}
-
-// Deletes first: when that fails, the previous file is still whole and can be written on.
-void FileRollerImpl::RollFiles(unsigned current) const {
-   std::string const currentPath = GetFileName(current);
-   Remove(currentPath + kCompressed);  // left by an earlier file of this number
-
-   std::vector<std::string> plain;
-   for (RolledFile const& file : ListFiles()) {
-      std::string const path = _directory + "/" + file.name;
-      bool const isOutdated = IsOutOfRange(file.index, current);
-      if (!isOutdated && (file.isCompressed || file.index == current)) continue;
-      if (IsLink(path) || File_IsDirectory(path.c_str())) continue;
-      if (!isOutdated) {
-         plain.push_back(path);
-      } else if (!Remove(path)) {
-         throw FileIOException("Failed to delete file", path);
-      }
+// The names are easy to guess. Where others may write to the directory, a link planted there could
+// lead the log to any file: only a file that is new is safe to write to. Nor do two processes get
+// the same one.
+FileRollerImpl::NewFile FileRollerImpl::CreateNextFile(unsigned newest, mode_t mode) const {
+   for (unsigned index = newest + 1; index <= kLastIndex; ++index) {
+      std::string const path = _directory + "/" + _start + std::to_string(index) + _suffix;
+      int constexpr kFlags = O_WRONLY | O_CREAT | O_EXCL | O_LARGEFILE | O_CLOEXEC;
+      Descriptor file(open(path.c_str(), kFlags, mode));
+      if (!file.IsOpen() && errno == EEXIST) continue;
+      if (!file.IsOpen()) ThrowFileErrnoException(path, errno);
+      // Until it is locked, another process may take it for an old one.
+      LogFileLock lock(std::move(file));
+      if (!lock.Take() || lock.HasLostItsName(path)) continue;
+      if (!IsThere(path + kCompressed)) return {path, index, std::move(lock)};
+      Remove(path);
    }
-   if (_flags & Compress) {
-      // A failure leaves the file for the next time.
-      for (std::string const& path : plain) CompressFile(path, path + kCompressed);
+   throw FullException(MessageFormatter::ASPrint("Reached maximum index: %1", kLastIndex));
+}
+
+unsigned FileRollerImpl::GetOldestKept(unsigned current) const {
+   unsigned const kept = _maxFiles;
+   return _maxFiles == -1 || current < kept ? 0 : current - kept + 1;
+}
+
+// What can fail comes first: the previous file is still whole then, and can be written on.
+void FileRollerImpl::Roll(mode_t mode,
+                          std::function<void(std::string const& path, Descriptor file)> open) {
+   std::vector<RolledFile> const files = ListFiles();
+   unsigned newest = _current;
+   for (RolledFile const& file : files) newest = std::max(newest, file.index);
+   NewFile next = CreateNextFile(newest, mode);
+   Finally withdraw([&] { Remove(next.path); });
+   open(next.path, next.lock.Share());
+
+   unsigned const oldest = GetOldestKept(next.index);
+   for (RolledFile const& file : files) {
+      if (file.index < oldest && LogFileLock::TakeOver(file.path) && !Remove(file.path)) {
+         throw FileIOException("Failed to delete file", file.path);
+      }
    }
    if (_flags & Link) {
       Ref<File> file;
-      GetSystemFactory()->GetFile(currentPath, file);
+      GetSystemFactory()->GetFile(next.path, file);
       file->CreateSymlink(_link, true);
+   }
+   withdraw.Dismiss();
+
+   _lock.Release();
+   _lock = std::move(next.lock);
+   _current = next.index;
+   try {
+      CompressFiles(files, oldest);
+   } catch (std::exception const&) {
+      // Nor do other failures to compress matter: the files are left for the next time.
    }
 }
 
-bool FileRollerImpl::IsOutOfRange(unsigned index, unsigned current) const {
-   if (_maxFiles == -1) return false;
-   unsigned const kept = _maxFiles;
-   return index > current || current - index >= kept;
+// Also deletes the previous file when that was outdated already.
+void FileRollerImpl::CompressFiles(std::vector<RolledFile> const& files, unsigned oldest) const {
+   for (RolledFile const& file : files) {
+      bool const isOutdated = file.index < oldest;
+      if (file.isCompressed || !(isOutdated || _flags & Compress)) continue;
+      auto lock = LogFileLock::TakeOver(file.path);
+      if (!lock) continue;
+      std::string const compressed = file.path + kCompressed;
+      // Of a number that is taken, a process may just have made an empty file, and not locked it.
+      if (isOutdated || (IsEmpty(lock->GetFile()) && IsThere(compressed)))
+         Remove(file.path);
+      else
+         CompressFile(file.path, compressed);
+      lock->Release();
+   }
 }
 
 void FactoryParts::MakeFileRoller(std::string const& directory, std::string const& prefix,

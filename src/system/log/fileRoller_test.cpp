@@ -1,7 +1,9 @@
 #include <tavrik/system/fileRoller.h>
 
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 
 #include <csignal>
 #include <random>
@@ -90,9 +92,10 @@ TEST(FileRoller, KeepsTheNewestFiles) {
 TEST(FileRoller, KnowsItsOwnNames) {
    LogDirectory const directory;
    std::vector<std::string> const others = {
-      "agent-0.log",  "agent-007.log",     "AGENT-3.log",        "agent-3.log.bak", "agent-.log",
-      "agent-3xlog",  "agent-3.log.gz.gz", "my-agent-3.log",     "agent-3",         "agent--3.log",
-      "agent- 3.log", "agent-+3.log",      "agent-99999999.LOG", "agent3.log",      "agent-3.gz"};
+      "agent-0.log", "agent-007.log", "AGENT-3.log",       "agent-3.log.bak",
+      "agent-.log",  "agent-3xlog",   "agent-3.log.gz.gz", "my-agent-3.log",
+      "agent-3",     "agent--3.log",  "agent- 3.log",      "agent-+3.log",
+      "agent-3.LOG", "agent3.log",    "agent-3.gz",        "agent-20261227.log"};
    for (std::string const& name : others) directory.Write(name, "");
    directory.Write("agent-12.log.gz", "");
    directory.Write("agent-7.log", "");
@@ -104,17 +107,15 @@ TEST(FileRoller, KnowsItsOwnNames) {
 
 TEST(FileRoller, EndsAtTheLastIndex) {
    LogDirectory const directory;
-   directory.Write("agent-4294967295.log", "");
+   directory.Write("agent-9999999.log", "");
    Ref<Writer> writer;
    try {
       MakeRoller(directory.Path(), 2)->Rotate(writer);
       ADD_FAILURE();
    } catch (FullException const& error) {
-      EXPECT_STREQ(error.what(), "Container full: Reached maximum index: 4294967295");
+      EXPECT_STREQ(error.what(), "Container full: Reached maximum index: 9999999");
    }
-   EXPECT_THAT(directory.Names(), ElementsAre("agent-4294967295.log"));
-   directory.Write("agent-4294967296.log", "");
-   EXPECT_THROW(MakeRoller(directory.Path(), 2), NumberRangeException);
+   EXPECT_THAT(directory.Names(), ElementsAre("agent-9999999.log"));
 }
 
 TEST(FileRoller, RefusesWhatItCannotServe) {
@@ -156,14 +157,14 @@ TEST(FileRoller, FollowsNoPlantedLinks) {
       plant("agent-1.log");
       plant("agent-1.log.gz");
       RotateAndWrite(*roller, "first");
-      plant("agent-1.log.gz");
-      plant("agent-2.log");
+      plant("agent-2.log.gz");
+      plant("agent-3.log");
       int descriptor = -1;
       roller->Rotate(descriptor);
       EXPECT_EQ(WriteAll(descriptor, "second", 6), 0);
       close(descriptor);
-      EXPECT_EQ(directory.Uncompress("agent-1.log.gz"), "first");
-      plant("agent-1.log");
+      EXPECT_EQ(directory.Uncompress("agent-2.log.gz"), "first");
+      plant("agent-2.log");
       RotateAndWrite(*roller, "third");
       EXPECT_EQ(other.Read("target"), "precious");
    }
@@ -229,6 +230,46 @@ TEST(FileRoller, DeletesBeforeItCompresses) {
    EXPECT_EQ(directory.Read("agent-3.log"), "text");
    RotateAndWrite(*roller, "next");
    EXPECT_THAT(directory.Names(), ElementsAre("agent-2.log.gz", "agent-3.log.gz", "agent-4.log"));
+}
+
+// The child of a fork has the descriptor too: it must neither give the file away nor keep it.
+TEST(FileRoller, LeavesAFileToItsProcessUntilItIsClosed) {
+   LogDirectory const directory;
+   Ref<Writer> writer;
+   MakeRoller(directory.Path(), -1)->Rotate(writer);
+   auto const rollInAnotherProcess = [&] { RotateAndWrite(*MakeRoller(directory.Path(), 1), ""); };
+
+   pid_t child = fork();
+   if (child == 0) {
+      writer->Close();
+      _exit(0);
+   }
+   waitpid(child, nullptr, 0);
+   rollInAnotherProcess();
+   EXPECT_THAT(directory.Names(), ElementsAre("agent-1.log", "agent-2.log"));
+
+   child = fork();
+   if (child == 0) pause();
+   writer->Close();
+   rollInAnotherProcess();
+   EXPECT_THAT(directory.Names(), ElementsAre("agent-3.log"));
+   kill(child, SIGKILL);
+}
+
+// The limit must hold whoever may read the files, and whose they are.
+TEST(FileRoller, DeletesWhatOthersReadOrLeftBehind) {
+   LogDirectory const directory;
+   Descriptor const reader(open(directory.Write("agent-1.log", "").c_str(), O_RDONLY));
+   struct flock lock = {.l_type = F_RDLCK};
+   ASSERT_EQ(fcntl(reader.Get(), F_OFD_SETLK, &lock), 0);
+   chmod(directory.Write("agent-2.log", "").c_str(), 0600);
+   Ref<Writer> writer;
+   MakeRoller(directory.Path(), -1)->Rotate(writer);
+   chmod(directory.Path().c_str(), 0777);
+   if (Id_SetRESUid(-1, 1000, -1) != 0) GTEST_SKIP() << "needs root's rights";
+   RotateAndWrite(*MakeRoller(directory.Path(), 1), "");
+   BecomeRoot();
+   EXPECT_THAT(directory.Names(), ElementsAre("agent-3.log", "agent-4.log"));
 }
 
 }

@@ -1,6 +1,5 @@
 #include "system/log/rolloverLogWriterImpl.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,11 +17,15 @@
 #include "lib/misc/rootRights.h"
 #include "posix/user/impersonatorPosix.h"
 #include "system/factoryParts.h"
+#include "system/log/rolledFileWriter.h"
 #include "system/time/deadline.h"
 
 namespace Tavrik::System {
 
 namespace {
+
+// A file that has been removed still takes room, and nobody can read it.
+int64_t constexpr kLookPause = 1'000'000;
 
 // While it lives, a thread that impersonates somebody acts as the process itself.
 class OwnUser {
@@ -64,11 +67,6 @@ void TryToWrite(Writer* writer, std::string const& note) {
 bool IsThere(std::string const& path) {
    struct stat info;
    return stat(path.c_str(), &info) == 0 || errno != ENOENT;
-}
-
-bool HasName(Descriptor const& file) {
-   struct stat info;
-   return fstat(file.Get(), &info) == 0 && info.st_nlink > 0;
 }
 
 std::string Describe(std::exception_ptr failure) {
@@ -114,14 +112,13 @@ bool RolloverLogWriterImpl::LogFile::MayGrowFurther() const {
    return failedRolls < kMostPortions;
 }
 
-// A file that has been removed still takes room, and nobody can read it.
 bool RolloverLogWriterImpl::IsRemoved() {
-   int64_t constexpr kSecond = 1'000'000;
    if (GetMonotonicTime() < _file.nextLook) return false;
-   _file.nextLook = DeadlineAfter(kSecond);
+   _file.nextLook = DeadlineAfter(kLookPause);
    OwnUser const own;
-   // Another process that writes such files may have taken the name for its own.
-   return !IsThere(_newest) || (_file.place.IsOpen() && !HasName(_file.place));
+   // The link may lead to the file of another process.
+   auto const* const file = dynamic_cast<RolledFileWriter const*>(_file.writer.Get());
+   return (file && file->HasLostItsName()) || (_file.isLinked && !IsThere(_newest));
 }
 
 RolloverLogWriterImpl::LogFile RolloverLogWriterImpl::OpenNextFile() {
@@ -133,9 +130,8 @@ RolloverLogWriterImpl::LogFile RolloverLogWriterImpl::OpenNextFile() {
    }
    LogFile next;
    _roller->Rotate(next.writer);
-   if (!IsThere(_newest)) next.nextLook = kNoDeadline;  // not every file system has links
-   next.place.Reset(open(_newest.c_str(), O_PATH | O_CLOEXEC));
-   if (!HasName(next.place)) next.place.Reset();  // nor counts names
+   next.isLinked = IsThere(_newest);
+   next.nextLook = DeadlineAfter(kLookPause);
    return next;
 }
 

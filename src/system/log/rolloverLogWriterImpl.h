@@ -6,8 +6,6 @@
 
 #include <tavrik/system/fileRoller.h>
 
-#include "posix/descriptor.h"
-
 namespace Tavrik::System {
 
 // Writes log lines into a roller's files. No write that fits into one file is divided between two.
@@ -38,8 +36,8 @@ private:
       Ref<Writer> writer;  // null when closed, and while the files roll
       Position position = Empty;
       int failedRolls = 0;
-      int64_t nextLook = 0;  // whether it has been removed
-      Descriptor place;      // the file again, to see whether it still has a name
+      int64_t nextLook = 0;   // whether it has been removed
+      bool isLinked = false;  // not every file system has links
    };
    // What could not be written since the last line that could.
    struct Gap {

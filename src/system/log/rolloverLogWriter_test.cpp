@@ -1,6 +1,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 
+#include <barrier>
 #include <map>
 #include <sstream>
 #include <thread>
@@ -103,14 +104,12 @@ TEST(RolloverLogWriter, RollsAsTheProcessWhileItsThreadActsAsAUser) {
       EXPECT_EQ(std::pair(geteuid(), getegid()), user);
       impersonator->RevertToSelf();
 
-      std::string all = directory.Read("agent.log");
       for (std::string const& name : directory.Names()) {
-         if (name.ends_with(".gz")) all += directory.Uncompress(name);
          struct stat status;
          ASSERT_EQ(lstat((directory / name).c_str(), &status), 0);
          EXPECT_TRUE(status.st_uid == 0 && status.st_gid == 0) << name;
       }
-      EXPECT_EQ(std::ranges::count(all, '@'), 3000);
+      EXPECT_EQ(std::ranges::count(directory.ReadAll(), '@'), 3000);
    }
 }
 
@@ -168,19 +167,41 @@ TEST(RolloverLogWriter, RemovedFilesAreMadeAgain) {
    EXPECT_EQ(RemoveHeader(parent.Read("logs/agent-2.log")), "the last line\n");
 }
 
-// At a restart the old process may roll once more, into the file that the new one has begun.
+// At a restart the old process may roll once more. Then somebody else takes the new one's name.
 TEST(RolloverLogWriter, GoesOnWhenAnotherProcessTakesItsFile) {
    LogDirectory const directory;
    Ref<Writer> const old = MakeWriter(directory.Path(), 100, 9),
                      writer = MakeWriter(directory.Path(), 1'000'000, 9);
    Write(old, std::string(99, 'x') + "\n");
    Write(old, "the old one's last\n");
-   while (!std::filesystem::exists(directory / "agent-3.log")) {
+   Write(writer, "a line\n");
+   EXPECT_EQ(RemoveHeader(directory.Read("agent-3.log")), "the old one's last\n");
+   EXPECT_EQ(RemoveHeader(directory.Read("agent-2.log")), "a line\n");
+
+   std::filesystem::remove(directory / "agent-2.log");
+   directory.Write("agent-2.log", "");
+   while (!std::filesystem::exists(directory / "agent-4.log")) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
       Write(writer, "the last line\n");
    }
-   EXPECT_EQ(RemoveHeader(directory.Read("agent-2.log")), "the old one's last\n");
-   EXPECT_EQ(RemoveHeader(directory.Read("agent-3.log")), "the last line\n");
+   EXPECT_EQ(RemoveHeader(directory.Read("agent-4.log")), "the last line\n");
+}
+
+TEST(RolloverLogWriter, AgentsOfOneNameLoseNoLines) {
+   int constexpr kAgents = 10, kLines = 200;
+   LogDirectory const directory;
+   {
+      std::barrier start(kAgents);
+      std::vector<std::jthread> agents;
+      for (int agent = 0; agent < kAgents; ++agent) {
+         agents.emplace_back([&, lines = agent == 0 ? 50 * kLines : kLines] {
+            start.arrive_and_wait();
+            Ref<Writer> const writer = MakeWriter(directory.Path(), 5000, -1, true);
+            for (int i = 0; i < lines; ++i) Write(writer, std::string(59, '-') + "@\n");
+         });
+      }
+   }
+   EXPECT_EQ(std::ranges::count(directory.ReadAll(), '@'), (50 + kAgents - 1) * kLines);
 }
 
 TEST(RolloverLogWriter, OldFileDoesNotGrowForEver) {

@@ -38,6 +38,16 @@ public:
       EXPECT_EQ(gzclose(file), Z_OK) << name;
       return text;
    }
+
+   // The contents of all files, each once.
+   std::string ReadAll() const {
+      std::string all;
+      for (std::string const& name : Names()) {
+         if (std::filesystem::is_symlink(*this / name)) continue;
+         all += name.ends_with(".gz") ? Uncompress(name) : Read(name);
+      }
+      return all;
+   }
 };
 
 // Makes the calling thread an ordinary user, who may make files in the directory but remove only

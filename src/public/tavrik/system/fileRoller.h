@@ -13,7 +13,10 @@ extern TAVRIK_API char const* const sMetachar;
 
 // Hands out numbered files of one directory, "agent-12.log", one after another, and keeps the
 // newest of them: made by SystemFactory::CreateFileRoller for `maxFiles` files, -1 for all. One
-// thread at a time. After a failure the next call tries the same number again.
+// thread at a time. Numbers have seven digits at most.
+//
+// Processes may share the names. Each gets files of its own, and leaves those alone that others are
+// writing to; the limit holds for all of them together.
 class TAVRIK_API FileRoller : public virtual Object {
 public:
    enum Flags : unsigned {
@@ -21,9 +24,9 @@ public:
       Link = 2,      // "agent.log" leads to the newest file
    };
 
-   // Makes the next file, in place of whatever has its name, and opens it for writing. The caller
-   // closes the descriptor. A writer comes from the host program's own SystemFactory, if there is
-   // one: that opens the file by its name, so nobody else should be able to write to the directory.
+   // Makes the next file and opens it for writing. The caller closes the descriptor. A writer comes
+   // from the host program's own SystemFactory, if there is one: that opens the new file by its
+   // name, so nobody else should be able to write to the directory.
    virtual void Rotate(int& descriptor) = 0;
    virtual void Rotate(Ref<Writer>& writer) = 0;
 };

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+
+#include <tavrik/object.h>
+#include <tavrik/writer.h>
+
+#include "system/log/logFileLock.h"
+
+namespace Tavrik::System {
+
+// Writes to a log file, and keeps it for its process until it is closed.
+class RolledFileWriter : public ObjectImpl, public virtual Writer {
+public:
+   RolledFileWriter(std::string const& path, LogFileLock file);
+   ~RolledFileWriter() override { Close(); }
+
+   void Write(char const* data, int length) override;
+   void Close() override { _file.Release(); }
+
+   // True when somebody has removed or renamed the file.
+   bool HasLostItsName() const { return _file.HasLostItsName(_path); }
+
+private:
+   std::string const _path;
+   LogFileLock _file;
+};
+
+}
