@@ -2,10 +2,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <functional>
+#include <iterator>
 #include <optional>
+#include <set>
 #include <string_view>
 #include <typeinfo>
 #include <utility>
@@ -97,7 +98,7 @@ private:
    std::vector<RolledFile> ListFiles() const;
    std::optional<RolledFile> Recognise(std::string const& name) const;
    NewFile CreateNextFile(unsigned newest, mode_t mode) const;
-   unsigned GetOldestKept(unsigned current) const;
+   unsigned GetOldestKept(std::set<unsigned> const& indices) const;
    void Roll(mode_t mode, std::function<void(std::string const& path, Descriptor file)> open);
    void CompressFiles(std::vector<RolledFile> const& files, unsigned oldest) const;
 
@@ -191,22 +192,24 @@ FileRollerImpl::NewFile FileRollerImpl::CreateNextFile(unsigned newest, mode_t m
    throw FullException(MessageFormatter::ASPrint("Reached maximum index: %1", kLastIndex));
 }
 
-unsigned FileRollerImpl::GetOldestKept(unsigned current) const {
-   unsigned const kept = _maxFiles;
-   return _maxFiles == -1 || current < kept ? 0 : current - kept + 1;
+// Counts the numbers that there are: a copy with a date in its name may have left a gap.
+unsigned FileRollerImpl::GetOldestKept(std::set<unsigned> const& indices) const {
+   size_t const kept = _maxFiles;
+   return _maxFiles == -1 || indices.size() <= kept ? 0 : *std::next(indices.rbegin(), kept - 1);
 }
 
 // What can fail comes first: the previous file is still whole then, and can be written on.
 void FileRollerImpl::Roll(mode_t mode,
                           std::function<void(std::string const& path, Descriptor file)> open) {
    std::vector<RolledFile> const files = ListFiles();
-   unsigned newest = _current;
-   for (RolledFile const& file : files) newest = std::max(newest, file.index);
-   NewFile next = CreateNextFile(newest, mode);
+   std::set<unsigned> indices = {_current};
+   for (RolledFile const& file : files) indices.insert(file.index);
+   NewFile next = CreateNextFile(*indices.rbegin(), mode);
    Finally withdraw([&] { Remove(next.path); });
    open(next.path, next.lock.Share());
 
-   unsigned const oldest = GetOldestKept(next.index);
+   indices.insert(next.index);
+   unsigned const oldest = GetOldestKept(indices);
    for (RolledFile const& file : files) {
       if (file.index < oldest && LogFileLock::TakeOver(file.path) && !Remove(file.path)) {
          throw FileIOException("Failed to delete file", file.path);

@@ -105,6 +105,15 @@ TEST(FileRoller, KnowsItsOwnNames) {
    EXPECT_THAT(directory.Names(), testing::UnorderedElementsAreArray(expected));
 }
 
+TEST(FileRoller, CopyWithAShortDateDeletesNoEarlierFile) {
+   LogDirectory const directory;
+   for (char const* name : {"agent-1.log", "agent-2.log", "agent-261227.log"})
+      directory.Write(name, "");
+   RotateAndWrite(*MakeRoller(directory.Path(), 3), "");
+   EXPECT_THAT(directory.Names(),
+               ElementsAre("agent-2.log", "agent-261227.log", "agent-261228.log"));
+}
+
 TEST(FileRoller, EndsAtTheLastIndex) {
    LogDirectory const directory;
    directory.Write("agent-9999999.log", "");
