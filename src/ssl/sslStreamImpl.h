@@ -84,6 +84,7 @@ private:
 
    void SSLWrite(Pieces pieces, size_t total);
    void TakeRestOfMessage();
+   void PauseWriting(int64_t limit);
    bool PrepareOutput(Pieces pieces, size_t total);
    size_t CountWritten(size_t total);
    bool WriteOrWait(std::string_view data, WriteFunctor const& done);
@@ -116,7 +117,8 @@ private:
    std::optional<std::string> _readError;  // met behind bytes that had to be delivered first
    size_t _unsentAnswers = 0;              // output of reads
 
-   size_t _written = 0;  // plain bytes that are out, and that no write has reported yet
+   size_t _written = 0;     // plain bytes that are out, and that no write has reported yet
+   int64_t _heldSince = 0;  // when OpenSSL first refused the next record; 0: it has not
 
    bool const _requestClientCert;
    bool _requiresChain = false;

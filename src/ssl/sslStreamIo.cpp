@@ -5,6 +5,7 @@
 #include <tavrik/system/threadPool.h>
 
 #include "main/logger/defaultLogger.h"
+#include "posix/pool/shutdownPatience.h"
 #include "posix/socket/genericSocket.h"
 #include "ssl/errorQueue.h"
 #include "ssl/sslStreamImpl.h"
@@ -20,7 +21,7 @@ using System::kNoDeadline;
 static constexpr size_t kRecordSize = SSL3_RT_MAX_PLAIN_LENGTH;
 static constexpr size_t kMaxAhead = 4 * kRecordSize;
 static constexpr size_t kMaxUnsentAnswers = 64 * 1024;
-static constexpr int64_t kLookAgain = 10'000;
+static constexpr int64_t kLookAgain = 10'000, kLongestPause = 1'000'000;
 
 void SSLStreamImpl::CheckOperation(AsyncState const& direction) const {
    if (!_stream) throw InvalidStateException();
@@ -214,6 +215,16 @@ void SSLStreamImpl::TakeRestOfMessage() {
    _cipherText.SetInput(std::move(bytes), count);
 }
 
+// Nobody tells when OpenSSL goes on.
+void SSLStreamImpl::PauseWriting(int64_t limit) {
+   if (System::ShutdownPatience::GetLeft(_heldSince) == 0) throw CanceledException();
+   CallWrapped([&](System::Stream&) {
+      int64_t const left = std::max<int64_t>(limit - System::GetMonotonicTime(), 0);
+      System::GetThisThread()->Sleep(std::min(left, kLookAgain));
+      ExpireIfOverdue(_asyncWrite);
+   });
+}
+
 // Encrypts the next few records behind what has been written. None of them, and there may be
 // nothing to send, while it has to wait for a message.
 void SSLStreamImpl::SSLWrite(Pieces pieces, size_t total) {
@@ -226,13 +237,16 @@ void SSLStreamImpl::SSLWrite(Pieces pieces, size_t total) {
       size_t const size = std::min(end - offset, kRecordSize);
       int const result = __wrap_SSL_write(_ssl.get(), Gather(pieces, offset, size, scratch), size);
       if (result <= 0 && __wrap_SSL_get_error(_ssl.get(), result) == SSL_ERROR_WANT_READ &&
-          !_cipherText.HasInputEnded())
+          !_cipherText.HasInputEnded()) {
+         if (!_heldSince) _heldSince = System::GetMonotonicTime();
          return TakeRestOfMessage();
+      }
       if (result <= 0)
          throw SSLException(
             ProcessError(HoldDefaultLogger(), "SSLStreamImpl::SSLWrite", "SSL_write", result)
                .c_str());
       _cipherText.MarkRecord(size);
+      _heldSince = 0;
    }
 }
 
@@ -255,11 +269,7 @@ void SSLStreamImpl::Write(char const* buffer, int length) {
    std::string_view const data(buffer, length);
    RunSync(_asyncWrite, [&] {
       while (PrepareOutput({&data, 1}, data.size())) {
-         if (_cipherText.GetUnsent().empty())
-            CallWrapped([&](System::Stream&) {
-               System::GetThisThread()->Sleep(kLookAgain);
-               ExpireIfOverdue(_asyncWrite);
-            });
+         if (_cipherText.GetUnsent().empty()) PauseWriting(kNoDeadline);
          SendAll(kNoDeadline);
       }
       return CountWritten(data.size());
@@ -281,7 +291,11 @@ size_t SSLStreamImpl::WriteSome(Pieces pieces) {
 
 bool SSLStreamImpl::WaitWritable(int64_t microseconds) {
    int64_t const limit = System::DeadlineAfter(microseconds);
-   return RunSync(_asyncWrite, [&] { return AwaitWrapped(_asyncWrite, limit); });
+   return RunSync(_asyncWrite, [&] {
+      if (!_heldSince || _cipherText.IsSending()) return AwaitWrapped(_asyncWrite, limit);
+      PauseWriting(limit);
+      return System::GetMonotonicTime() < limit;
+   });
 }
 
 void SSLStreamImpl::AsyncWrite(char const* buffer, int length, WriteFunctor const& done) {
@@ -314,9 +328,10 @@ bool SSLStreamImpl::WriteOrWait(std::string_view data, WriteFunctor const& done)
       self->BIOWriteDone(done, data, size, error);
    };
    if (unsent.empty()) {
+      int64_t const held = System::GetMonotonicTime() - _heldSince;
       Ref<System::ScheduledItem> timer;
-      System::GetThreadPool()->ScheduleTimer([next] { next.Invoke(nullptr, nullptr); }, kLookAgain,
-                                             timer);
+      System::GetThreadPool()->ScheduleTimer([next] { next.Invoke(nullptr, nullptr); },
+                                             std::clamp(held, kLookAgain, kLongestPause), timer);
    } else {
       _stream->AsyncWrite(unsent.data(), int(unsent.size()), next);
    }

@@ -6,6 +6,7 @@
 #include <tavrik/system/clock.h>
 #include <tavrik/system/systemFactory.h>
 
+#include "posix/pool/shutdownPatience.h"
 #include "posix/socket/testLoopback.h"
 #include "ssl/handshakes.h"
 #include "ssl/testTlsHost.h"
@@ -207,40 +208,75 @@ TEST_P(SslStream, WriteSomeCountsOnlyWhatIsOut) {
    EXPECT_TRUE(data.starts_with(received));
 }
 
+// A client's conversation with a server that sends tickets whenever the test likes.
+struct TicketTalk : TlsConversation {
+   struct Wrapped : System::GenericStreamPosix {
+      using GenericStreamPosix::GenericStreamPosix;
+      bool WaitReadable(int64_t microseconds) override {
+         looks++;
+         return GenericStreamPosix::WaitReadable(microseconds);
+      }
+      std::atomic<int> looks = 0;
+   };
+
+   explicit TicketTalk(size_t ticketSize)
+      : TlsConversation(TestContext(TestKeyStore(nullptr)),
+                        TestCertificate::Localhost().NewContext().get()) {
+      TestContext(TestKeyStore(nullptr))->CreateSSLStream(wrapped.Get(), stream);
+      EXPECT_EQ(ShakeAsClient(), "ok");
+      std::string const content(ticketSize, 'x');
+      TEST_OPENSSL(SSL_SESSION_set1_ticket_appdata)
+      (TEST_OPENSSL(SSL_get_session)(peer.Get()), content.data(), content.size());
+   }
+
+   std::string NewTickets(int count) {
+      return peer.Capture([&] {
+         while (count-- > 0) {
+            TEST_OPENSSL(SSL_new_session_ticket)(peer.Get());
+            TEST_OPENSSL(SSL_do_handshake)(peer.Get());
+         }
+      });
+   }
+
+   Ref<Wrapped> const wrapped =
+      MakeRef<Wrapped>(System::SOCKET_UNIX, dup(raw.stream->HoldDescriptor()->Get()));
+};
+
 // OpenSSL writes nothing in between.
 TEST(SslWriting, WaitsForTheRestOfATicket) {
    TlsHost host;
-   TlsConversation talk(TestContext(TestKeyStore(nullptr)),
-                        TestCertificate::Localhost().NewContext().get());
-   ASSERT_EQ(talk.ShakeAsClient(), "ok");
-   SSL* const server = talk.peer.Get();
-   std::string const much(1000, 'x');  // more than fits in one record
-   TEST_OPENSSL(SSL_SESSION_set1_ticket_appdata)
-   (TEST_OPENSSL(SSL_get_session)(server), much.data(), much.size());
-   __wrap_SSL_ctrl(server, SSL_CTRL_SET_MAX_SEND_FRAGMENT, 512, nullptr);
+   TicketTalk talk(1000);
+   __wrap_SSL_ctrl(talk.peer.Get(), SSL_CTRL_SET_MAX_SEND_FRAGMENT, 512, nullptr);
    for (bool isAsync : {false, true}) {
-      std::string const ticket = talk.peer.Capture([&] {
-         TEST_OPENSSL(SSL_new_session_ticket)(server);
-         TEST_OPENSSL(SSL_do_handshake)(server);
-      });
-      ASSERT_GT(ticket.size(), 1000u);
+      std::string const ticket = talk.NewTickets(1);
+      ASSERT_GT(ticket.size(), 1000u);  // more than fits in one record
       talk.SendRaw(ticket.substr(0, 600));
       EXPECT_FALSE(BaseOf(talk.stream).WaitReadable(0));
       std::string_view const piece = "x";
       EXPECT_EQ(BaseOf(talk.stream).WriteSome({&piece, 1}), 0u);
+      EXPECT_FALSE(BaseOf(talk.stream).WaitWritable(1000));
       std::jthread const rest([&] {
-         usleep(20'000);
+         usleep(200'000);
          talk.SendRaw(ticket.substr(600));
       });
       if (isAsync) {
+         int const before = talk.wrapped->looks;
          StreamResult written;
          talk.stream->AsyncWrite("x", 1, written.Write());
          EXPECT_EQ(written.Get(), "ok");
+         EXPECT_LT(talk.wrapped->looks - before, 10);  // ever more seldom
       } else {
          talk.stream->Write("x", 1);
       }
       EXPECT_EQ(talk.peer.Read(), "x");
    }
+
+   talk.SendRaw(talk.NewTickets(1).substr(0, 600));
+   EXPECT_FALSE(BaseOf(talk.stream).WaitReadable(0));
+   talk.stream->SetWriteTimeout(5'000'000);
+   host.pool->RequestShutdown();
+   System::ShutdownPatience const patience(100'000);
+   EXPECT_THROW(talk.stream->Write("x", 1), CanceledException);
 }
 
 // There are more of them than workers, so none is left to complete anything for them.
