@@ -148,13 +148,28 @@ bool SSLStreamImpl::AwaitWrapped(AsyncState& direction, int64_t limit) {
    }
 }
 
+// A read doesn't end with key updates and the like, which cost far more than they weigh. A peer
+// that sends nothing else would keep a thread busy for as long as it likes.
+void SSLStreamImpl::LimitIdleInput() {
+   constexpr int64_t kMost = 1 << 20, kHour = 3600'000'000;
+   if (_idleInput > 0 && _idleInput < kMost) return;
+   int64_t const now = System::GetMonotonicTime();
+   if (_idleInput >= kMost) {
+      if (now - _idleSince < kHour) throw SSLException("The peer sends too much that is no data");
+      _idleInput = 0;
+   }
+   _idleSince = now;
+}
+
 // Waits, unless the wrapped stream is known to be readable.
 void SSLStreamImpl::Receive() {
+   LimitIdleInput();
    constexpr int kSize = 3 * SSL3_RT_MAX_ENCRYPTED_LENGTH;
    auto bytes = std::make_unique_for_overwrite<char[]>(kSize);
    int count = 0;
    CallWrapped([&](System::Stream& stream) { count = stream.Read(bytes.get(), kSize); });
    _cipherText.SetInput(std::move(bytes), count);
+   _idleInput += count;
 }
 
 // Waits only where the wrapped stream can't help it.

@@ -61,6 +61,7 @@ private:
    void CallWrapped(Call const& call);
    void CheckOpen() const;
    bool AwaitWrapped(AsyncState& direction, int64_t limit);
+   void LimitIdleInput();
    void Receive();
    void SendSome();
    bool SendAll(int64_t limit);
@@ -116,6 +117,8 @@ private:
    bool _bioReadCbRegistered = false;      // an asynchronous read waits for the wrapped stream
    std::optional<std::string> _readError;  // met behind bytes that had to be delivered first
    size_t _unsentAnswers = 0;              // output of reads
+   int64_t _idleInput = 0;  // received since the last plain byte, less what was written
+   int64_t _idleSince = 0;  // when that became more than nothing
 
    size_t _written = 0;     // plain bytes that are out, and that no write has reported yet
    int64_t _heldSince = 0;  // when OpenSSL first refused the next record; 0: it has not

@@ -21,6 +21,7 @@ using System::kNoDeadline;
 static constexpr size_t kRecordSize = SSL3_RT_MAX_PLAIN_LENGTH;
 static constexpr size_t kMaxAhead = 4 * kRecordSize;
 static constexpr size_t kMaxUnsentAnswers = 64 * 1024;
+static constexpr int64_t kMaxUnread = 16 << 20;  // what the system may keep for us while we write
 static constexpr int64_t kLookAgain = 10'000, kLongestPause = 1'000'000;
 
 void SSLStreamImpl::CheckOperation(AsyncState const& direction) const {
@@ -75,6 +76,7 @@ std::optional<int> SSLStreamImpl::SSLRead(char* buffer, int length) {
    size_t const before = _cipherText.GetBatchSize();
    Finally answer([&] { SendAnswers(_cipherText.GetBatchSize() - before); });
    std::optional<int> const count = Decrypt(buffer, length);
+   if (count) _idleInput = std::min<int64_t>(_idleInput, 0);
    if (_unsentAnswers + _cipherText.GetBatchSize() - before >= kMaxUnsentAnswers)
       throw SSLException("The peer does not read the answers that it asks for");
    return count;
@@ -247,6 +249,7 @@ void SSLStreamImpl::SSLWrite(Pieces pieces, size_t total) {
                .c_str());
       _cipherText.MarkRecord(size);
       _heldSince = 0;
+      _idleInput = std::max(_idleInput - int64_t(size), -kMaxUnread);
    }
 }
 

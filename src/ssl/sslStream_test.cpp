@@ -3,6 +3,7 @@
 
 #include <thread>
 
+#include <tavrik/finally.h>
 #include <tavrik/system/clock.h>
 #include <tavrik/system/systemFactory.h>
 
@@ -277,6 +278,31 @@ TEST(SslWriting, WaitsForTheRestOfATicket) {
    host.pool->RequestShutdown();
    System::ShutdownPatience const patience(100'000);
    EXPECT_THROW(talk.stream->Write("x", 1), CanceledException);
+}
+
+// Whoever reads would wait for ever, and use a processor meanwhile.
+TEST(SslReading, GivesUpAPeerThatSendsOnlyTickets) {
+   TlsHost host;
+   TicketTalk talk(60'000);
+   // While it is sent much, it may well have much to say, which nobody reads until then.
+   std::string const much(1 << 20, 'x');
+   std::jthread reader([&] {
+      for (size_t size = 0; size < much.size();) size += talk.peer.Read().size();
+   });
+   talk.stream->Write(much.data(), int(much.size()));
+   reader.join();
+   std::string flood = talk.NewTickets(20);
+   flood += talk.peer.Encrypt("data");
+   flood += talk.NewTickets(40);
+
+   std::jthread const sender(
+      [&] { System::WriteAll(talk.raw.peer.Get(), flood.data(), int(flood.size())); });
+   Finally const end([&] {
+      talk.stream->Close();
+      talk.raw.stream->Close();
+   });
+   EXPECT_EQ(ReadSome(*talk.stream), "data");
+   EXPECT_THROW(ReadSome(*talk.stream), SSLException);
 }
 
 // There are more of them than workers, so none is left to complete anything for them.

@@ -12,7 +12,8 @@ namespace Tavrik::Ssl {
 //
 // After a failure every further operation fails with InErrorStateException; a closed stream refuses
 // them with InvalidStateException. Close closes the wrapped stream, and sends no closing alert; a
-// peer's end without one is a normal end.
+// peer's end without one is a normal end. A peer that sends a megabyte of key updates or the like
+// within an hour, but no data, and is sent little meanwhile, fails the stream.
 //
 // GetBindingInfo answers for System::SSLBindingInfo: `peer` is null unless the handshake has
 // checked a certificate. Other types are the wrapped stream's to answer.
