@@ -13,6 +13,9 @@ namespace Tavrik::Http {
 // throws nothing.
 class BodyFraming {
 public:
+   // For those who read a body to its end, and don't only pass it on.
+   static constexpr size_t kMaxTrailer = 10240;
+
    struct Rules {
       size_t maxSizeLine;              // with its line end
       size_t maxTrailer = SIZE_MAX;    // all its lines

@@ -41,6 +41,8 @@ char const* Describe(BodyFraming::Fault fault) {
    switch (fault) {
       case BodyFraming::Fault::SizeLineTooLong:
          return "Cannot find chunk size.";
+      case BodyFraming::Fault::TrailerTooLong:
+         return "The trailer is too long.";
       case BodyFraming::Fault::DataEnd:
       case BodyFraming::Fault::TrailerLineEnd:
          return "Chunk terminals absent.";
@@ -112,7 +114,8 @@ public:
 
 private:
    static constexpr int kBufferSize = kMaxResponseHead;
-   static constexpr BodyFraming::Rules kRules = {.maxSizeLine = kBufferSize, .allowsPadding = true};
+   static constexpr BodyFraming::Rules kRules = {
+      .maxSizeLine = kBufferSize, .maxTrailer = BodyFraming::kMaxTrailer, .allowsPadding = true};
 
    enum State { BAD_STREAM = 0, OVER = 1, REUSABLE = 2, READING = 3 };
 

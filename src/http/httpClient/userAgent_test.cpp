@@ -107,6 +107,7 @@ TEST(WordSizeHttpClient, ReadsAnswers) {
       {chunked + "5\nhello", badSize, NOT_REUSED},
       {chunked + "5;" + std::string(16382, 'x'), "!Cannot find chunk size.", NOT_REUSED},
       {chunked + "3\r\nabcXY", "!Chunk terminals absent.", NOT_REUSED},
+      {chunked + "0\r\nX: " + std::string(10237, 'x'), "!The trailer is too long.", NOT_REUSED},
       {chunked + "5", "!While determining chunk size, truncated HTTP response.", SERVER_CLOSES},
       {chunked + "100000002\r\nhe", "!While reading chunk, a truncated HTTP response was received.",
        SERVER_CLOSES},

@@ -75,7 +75,7 @@ public:
 
 private:
    static constexpr BodyFraming::Rules kBodyRules = {
-      .maxSizeLine = 512, .maxTrailer = 10240, .toleratesLineEnds = true};
+      .maxSizeLine = 512, .maxTrailer = BodyFraming::kMaxTrailer, .toleratesLineEnds = true};
 
    // The value in any letter case.
    bool HasField(std::string_view name, std::string_view value) const;

@@ -18,8 +18,9 @@ TAVRIK_EXCEPTION(TruncatedResponseException, Exception, "");
 // When the thread pool shuts down, a wait ends after a second; only one on a host program's own
 // kind of stream goes on. Read gives -1 at the end of the body; an empty body, and one that ends
 // with the connection, give 0 once before. It throws TruncatedResponseException,
-// InvalidStateException for broken chunks, and what the connection throws; after that, and after a
-// Close in the middle of the body, always InvalidStateException.
+// InvalidStateException for broken chunks and for a trailer of 10 KB or more, and what the
+// connection throws; after that, and after a Close in the middle of the body, always
+// InvalidStateException.
 //
 // Close, or the end of the response, hands the connection back to its pool when the thread is
 // enlisted and the answer is known to be over: chunks or a length above 0 were read to their end,
