@@ -14,12 +14,17 @@ namespace {
 
 constexpr int64_t kMicrosecondsPerMinute = 60'000'000;
 
-// Kept in a session, to learn of its end.
+// Kept in a session, to learn of its end. Nobody finds a closed session any more, and no limit
+// counts it: the pool would only keep it until its time is over.
 class SoapSessionObj : public ObjectImpl, public virtual SessionObject {
 public:
-   explicit SoapSessionObj(std::string const& soapId) : _soapId(soapId) {}
+   SoapSessionObj(std::string const& soapId, std::string const& poolId, SessionPool* pool)
+      : _soapId(soapId), _poolId(poolId), _pool(pool) {}
 
-   void SessionClosed() override { SoapSessionMap::GetInstance()->EraseSoapIdMapping(_soapId); }
+   void SessionClosed() override {
+      SoapSessionMap::GetInstance()->EraseSoapIdMapping(_soapId);
+      if (_pool) _pool->UnregisterSession(_poolId);
+   }
 
    void GetStats(PerfCounter::LwStatsBuilder& builder) override {
       builder.Push("SoapSession/Id", _soapId.substr(0, kPublishedLength));
@@ -31,9 +36,15 @@ private:
    // With the whole id, who reads the statistics could take the session over.
    static constexpr size_t kPublishedLength = 8;
 
-   std::string const _soapId;
+   std::string const _soapId, _poolId;
+   Ref<SessionPool> const _pool;  // null once the application has let go of it
 };
 
+}
+
+void SessionImpl::CloseSession() {
+   Ref const self(this);  // the caller may have borrowed the session from the pool
+   SessionMixin::CloseSession();
 }
 
 void SessionImpl::UpdateLastActive() {
@@ -89,7 +100,8 @@ std::string SoapSessionMap::CreateSoapSession(Ref<SessionImpl>& out) {
    SessionPool* const pool = Service::GetApp()->GetSessionPool();
    auto session = MakeRef<SessionImpl>(pool, timeoutMinutes * kMicrosecondsPerMinute);
    std::string soapId = StringUtil::GenerateUuid();
-   session->SetObject("soapSessionId", MakeRef<SoapSessionObj>(soapId).Get());
+   session->SetObject("soapSessionId",
+                      MakeRef<SoapSessionObj>(soapId, session->GetId(), pool).Get());
    try {
       if (!Admit(soapId, *session, *pool)) return {};
    } catch (...) {

@@ -15,6 +15,7 @@ class SessionImpl : public SessionMixin, public System::LockableObjectImpl {
 public:
    SessionImpl(SessionPool* pool, int64_t lifetime) : SessionMixin(pool), _lifetime(lifetime) {}
 
+   void CloseSession() override;
    long long GetConfiguredSessionLifeTime() override { return _lifetime; }
    void UpdateLastActive();
 

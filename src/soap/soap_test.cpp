@@ -409,6 +409,34 @@ TEST_F(SoapService, NewClientsReplaceTheOldestThatHaveNotLoggedIn) {
    EXPECT_THAT(Ask(Post()), HasStatus(200));
 }
 
+// The limit no longer counts it, so nothing else would keep logouts from using up the memory.
+TEST_F(SoapService, AClosedSessionLeavesThePool) {
+   Start([](auto*, Reply* reply, Session* session, auto*) {
+      session->CloseSession();
+      Write(reply, session->GetId());
+      reply->FlushResponse();
+   });
+   EXPECT_THAT(Ask(Post()), HasStatus(200));
+
+   // Also when only the pool has held it, and one of its objects fails.
+   Ref<Session> session;
+   CreateASession(session);
+   string told;
+   auto const tell = [&, borrowed = session.Get()] {
+      told = borrowed->GetId();
+      throw Exception("broken");
+   };
+   session->SetObject("zzz", MakeRef<TestSessionObject>(tell).Get());
+   string const id = session->GetId();
+   Session* const borrowed = session.Get();
+   session = nullptr;
+   EXPECT_THROW(borrowed->CloseSession(), Exception);
+   EXPECT_EQ(told, id);
+   RefList<Session> left;
+   app->sessions->GetAllSessions(left);
+   EXPECT_TRUE(left.empty());
+}
+
 TEST_F(SoapService, ACrowdNeitherPassesTheLimitNorIsTurnedAway) {
    Start(Mirror, {{"tavrik/soap/maxSessionCount", "2"}});
    {

@@ -8,7 +8,7 @@
 // Each call belongs to a session in the application's pool. Its client names it by the SOAP id in
 // the cookie "zarvel_soap_session". That is not Session::GetId, and is a secret: it is all that one
 // needs to take the session over. Using a session doesn't prolong it; SoapSvc::Start sets the
-// limits.
+// limits. CloseSession also takes it out of the pool.
 namespace Tavrik::Soap {
 
 // Marks the session as active. False when it is unknown or has ended.
