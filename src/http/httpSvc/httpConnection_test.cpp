@@ -29,12 +29,18 @@ static void Answer(Response* response, std::string const& text) {
 // Whatever a handler does, its client isn't left waiting, and the next one is served.
 TEST(HttpExchange, EndsWithTheLastReference) {
    Ref<Request> kept;
+   Ref<Response> unanswered;
    char buffer[10];
    TestServer server;
    server.Start([&](Request* request, Response* response) {
       std::string const path = request->GetPath();
       if (path == "/throws") throw Exception("no");
       if (path == "/throws anything") throw std::runtime_error("no");
+      if (path == "/throws later") {
+         unanswered.Reset(response);
+         request->AsyncRead(
+            buffer, 0, [](Request*, Exception*, unsigned int) { throw std::runtime_error("no"); });
+      }
       if (path == "/closes") {
          response->Write("lost", 4);
          response->Close();
@@ -58,6 +64,7 @@ TEST(HttpExchange, EndsWithTheLastReference) {
         std::vector<std::pair<std::string, std::string>>{{"/forgets", ""},
                                                          {"/throws", ""},
                                                          {"/throws+anything", ""},
+                                                         {"/throws+later", ""},
                                                          {"/closes", ""},
                                                          {"/reads+on", "early"},
                                                          {"/keeps+the+request", "kept"}}) {

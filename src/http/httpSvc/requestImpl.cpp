@@ -253,6 +253,9 @@ void RequestImpl::InvokeCallback(Exception* error, int count, ReadFunctor const&
    } catch (Exception const& failure) {
       // Part of the handler, and often only a client that has left: nothing for the thread pool.
       _exchange->HandlerFailed(failure);
+   } catch (...) {  // logged by the thread pool, as one that leaves the handler's call
+      _exchange->Abort();
+      throw;
    }
 }
 
