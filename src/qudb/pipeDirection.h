@@ -97,7 +97,7 @@ private:
 
    // Shared, like the buffer.
    std::optional<End> _end;
-   uint32_t _reads = 0;          // shows a wait that there is progress
+   uint64_t _received = 0;       // bytes
    bool _wantsCallback = false;  // for the next news
    bool _wantsThread = false;
    bool _isReading = false;  // the chunk belongs to an asynchronous read, or to the thread

@@ -7,6 +7,9 @@ namespace Tavrik::Qudb {
 
 using System::Guard;
 
+// A large message may take any time, as long as this much of it comes within the timeout.
+static constexpr uint64_t kProgress = 64 << 10;
+
 PipeReader::PipeReader(Service::Logger* logger, System::Stream* stream, PipeOptions const& options)
    : PipeDirection(logger, stream, false) {
    if (options.maxMessage) _buffer->maxMessage = options.maxMessage;
@@ -38,9 +41,12 @@ int PipeReader::Recv(uint32_t timeoutMs) {
       _wantsCallback = false;
       _wantsThread = true;
       KeepReading();
-      while (!HasNews()) {
-         int64_t const deadline = System::DeadlineAfter(timeoutMs * int64_t{1000});
-         for (uint32_t const reads = _reads; _reads == reads;) WaitBefore(deadline);
+      int64_t deadline = 0;
+      for (uint64_t enough = _received; !HasNews(); WaitBefore(deadline)) {
+         if (_received >= enough) {
+            enough = _received + kProgress;
+            deadline = System::DeadlineAfter(timeoutMs * int64_t{1000});
+         }
       }
       if (_buffer->HasMessage() || !_end->error) return TakeNews();
       error = *_end->error;
@@ -115,7 +121,7 @@ void PipeReader::KeepReading() {
 
 void PipeReader::TakeInput(std::exception const* error, int count) {
    if (_end) return;
-   ++_reads;
+   _received += count;
    if (error) {
       _end = End{QUDB_E_PIPE_BROKEN, error->what()};
    } else if (count == 0) {
@@ -148,7 +154,6 @@ void PipeReader::ReadDone(System::Stream*, Exception* error, int count) {
       KeepReading();
    } catch (std::exception const&) {
       _end = End{QUDB_E_PIPE_READ_FAILED};
-      ++_reads;
       Broadcast();
       if (TakeCallback()) ScheduleCallback();
    }

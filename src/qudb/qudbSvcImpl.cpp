@@ -31,6 +31,7 @@ constexpr size_t kMaxPeerMessage = 64 << 20;
 constexpr int64_t kPeerWriteMicroseconds = 360'000'000;
 constexpr int kMountMs = 5000;
 constexpr uint32_t kWaitSliceMs = 10;
+constexpr uint32_t kLastAnswerMs = 1000;
 
 // A connection that is removed without having failed shows only in the second.
 constexpr char const* kWatchedPaths[] = {"/db/connection/#/lastError", "/db/connection/#/type"};
@@ -69,7 +70,10 @@ public:
    }
 
    ~QudbSvcImpl() override {
-      if (_ownsDatabase) Qudb_Shutdown(_db);
+      if (_ownsDatabase) {
+         Qudb_Shutdown(_db);
+         EndWaits(_connections);
+      }
       Qudb_ReleaseDb(_db);
    }
 
@@ -83,8 +87,11 @@ public:
    }
 
    void RemoveConnection(std::string const& path) override {
+      Connections removed;
+      if (Ref<Stream> stream = Find(path)) removed.emplace(path, std::move(stream));
       CheckQudbResult(Qudb_RemoveConnection(_db, path.c_str()));
       Forget(path);
+      EndWaits(removed);
    }
 
    void CheckConnection(std::string const& path) override {
@@ -97,8 +104,7 @@ public:
    void GetConnectionBindingInfo(std::string const& path, std::type_info const& type,
                                  Ref<System::BindingInfo>& local,
                                  Ref<System::BindingInfo>& peer) override {
-      Ref<Stream> stream;
-      if (Guard guard(*this); _connections.contains(path)) stream = _connections.at(path);
+      Ref<Stream> const stream = Find(path);
       local = peer = nullptr;
       try {
          if (stream) stream->GetBindingInfo(type, local, peer);
@@ -158,6 +164,8 @@ public:
    }
 
 private:
+   using Connections = std::map<std::string, Ref<Stream>>;
+
    // Keeps one accept outstanding on one socket.
    class Listener : public ObjectImpl, public System::AcceptingMixin {
    public:
@@ -249,16 +257,36 @@ private:
       ForgetIfEnded(path);
    }
 
+   Ref<Stream> Find(std::string const& path) {
+      Guard guard(*this);
+      auto const found = _connections.find(path);
+      return found == _connections.end() ? nullptr : found->second;
+   }
+
+   // A removed connection stays for whoever is at work in it. A write may still get its answer, but
+   // a silent peer would hold them for minutes: also the worker of a mount that has been given up.
+   void EndWaits(Connections const& removed) {
+      auto const isThere = [this](auto const& each) { return IsHealthy(each.first); };
+      for (uint32_t left = kLastAnswerMs; left > 0 && std::ranges::any_of(removed, isThere);)
+         WaitFunc(&left);
+      for (auto const& [path, stream] : removed) stream->Close();
+   }
+
    void Forget(std::string const& path) {
       Connections::node_type forgotten;
       Guard guard(*this);
       forgotten = _connections.extract(path);
    }
 
-   void ForgetIfEnded(std::string const& path) try {
+   bool IsHealthy(std::string const& path) try {
       CheckConnection(path);
+      return true;
    } catch (QudbError const&) {
-      Forget(path);
+      return false;
+   }
+
+   void ForgetIfEnded(std::string const& path) {
+      if (!IsHealthy(path)) Forget(path);
    }
 
    void ConnectionCb(QudbUpdateInfo* update) {
@@ -267,8 +295,6 @@ private:
       CheckQudbResult(QudbUtil_GetParentPath(update->path, connection));
       ForgetIfEnded(connection);
    }
-
-   using Connections = std::map<std::string, Ref<Stream>>;
 
    Ref<Service::Logger> const _logger;
    int const _maxConnectionCount = ReadMaxConnectionCount();

@@ -12,6 +12,7 @@
 
 #include "app/service/testApp.h"
 #include "lib/qudb/testDatabase.h"
+#include "lib/qudbcnx/testPeers.h"
 #include "main/lib/installedApp.h"
 #include "posix/pool/testPool.h"
 #include "posix/socket/testLoopback.h"
@@ -140,6 +141,60 @@ TEST(QudbSvc, PeersThatBothWriteMuchGetThrough) {
          publisher.Set({{"/a/news/", large.c_str()}});
    });
    for (int round = 0; round < 2; ++round) subscriber.Set({{"/one/text/", large.c_str()}});
+}
+
+// A service's connection whose owner is driven by hand, and a mount of it at "/one/".
+struct MountByHand : RawPeer {
+   explicit MountByHand(QudbSvc& service) {
+      Send("VERSION|;|1|2|;|;|STATUS|0|;|;");
+      auto const stream =
+         MakeRef<System::GenericStreamPosix>(System::SOCKET_UNIX, otherEnd.Release());
+      connection = service.Connect(stream.Get(), 0);
+      EXPECT_EQ(Receive(), "VERSION|;|1|2|;|;");
+      result = std::async(std::launch::async, [path = connection, db = service.GetQudbDb()] {
+         QudbContext const context(db);
+         Qudb_SetCtxParam(context.Get(), QUDB_CTXPARAM_WAIT_FN, uintptr_t(WaitBriefly));
+         return Qudb_Mount(context.Get(), path.c_str(), "/r/", "/one/", 30000);
+      });
+      EXPECT_EQ(Receive(), "SUBSCRIBE|;|/r/|;|;");
+   }
+
+   std::string connection;
+   std::future<int> result;
+};
+
+// The owner has made the change already.
+TEST(QudbSvc, AWriteGetsItsAnswerWhileTheConnectionIsRemoved) {
+   System::ScopedPool pool;
+   Agent agent;
+   MountByHand mount(*agent.service);
+   mount.Send("SCHEMA|/r/|;|0|0|x/|7|2|0||||0|;|;|TUPLES|/r/|;|;|PUBLISH|;|;");
+   EXPECT_EQ(mount.result.get(), 0);
+   auto written =
+      std::async(std::launch::async, [&] { return Qudb_Set(agent.ctx, "/one/x/", "5"); });
+   EXPECT_EQ(mount.Receive(), "TUPLES|/r/|;|1|0|x/|1|5|;|;");
+   std::jthread const removal([&] { agent.service->RemoveConnection(mount.connection); });
+   char path[QUDB_MAX_PATH];
+   EXPECT_TRUE(
+      Eventually([&] { return Qudb_GetPubConnection(agent.db, "/one/", path) == QUDB_S_FALSE; }));
+   mount.Send("STATUS|0|;|;");
+   EXPECT_EQ(written.get(), 0);
+   EXPECT_EQ(mount.Receive(), "closed");
+}
+
+// The mount has a worker for as long as it waits, also when its caller has long given up.
+TEST(QudbSvc, NobodyWaitsForASilentOwnerBehindTheConnectionsEnd) {
+   System::ScopedPool pool;
+   for (bool const serviceGoes : {false, true}) {
+      Service::CapturedLog log;
+      Ref<QudbSvc> service;
+      CreateQudbSvc(log.logger.Get(), nullptr, service);
+      EXPECT_EQ(QudbDeclaration(service->GetQudbDb()).Tuple("one").Finish(), 0);
+      MountByHand mount(*service);
+      serviceGoes ? service.Reset() : service->RemoveConnection(mount.connection);
+      EXPECT_EQ(mount.Receive(), "closed");
+      EXPECT_EQ(mount.result.get(), QUDB_E_PIPE_READ_FAILED);
+   }
 }
 
 TEST(QudbSvc, WritesNeedNoWorker) {

@@ -141,6 +141,28 @@ TEST_F(QudbStreamPipe, AMessageWithoutEndBreaksIt) {
    EXPECT_TRUE(State() & QUDB_IO_BROKEN);
 }
 
+// Who answers with a byte now and then would else hold his caller for as long as he likes.
+TEST_F(QudbStreamPipe, OnlyALargeMessageMayTakeLongerThanTheTimeout) {
+   Open();
+   std::jthread peer([&](std::stop_token stop) {
+      Say("10000 "sv);
+      for (; !stop.stop_requested(); std::this_thread::sleep_for(10ms)) Say("x"sv);
+   });
+   EXPECT_EQ(pipe->Recv(pipe.get(), 300), QUDB_E_PIPE_READ_FAILED);
+   peer = {};
+
+   System::Conversation other;
+   auto const large = Hold(IQudbPipe2_Alloc(log.logger.Get(), other.stream.Get()));
+   peer = std::jthread([&] {
+      std::string const piece(100'000, 'x');
+      System::WriteAll(other.peer.Get(), "927c0 ", 6);  // 600,000 bytes
+      for (int i = 0; i < 6; ++i, std::this_thread::sleep_for(400ms))
+         System::WriteAll(other.peer.Get(), piece.data(), piece.size());
+      System::WriteAll(other.peer.Get(), "", 1);
+   });
+   EXPECT_EQ(large->Recv(large.get(), 1500), 0);
+}
+
 TEST_F(QudbStreamPipe, ReadingPausesWhileTooMuchWaits) {
    Open();
    std::string const message = "3e8 " + std::string(1000, 'x') + '\0';

@@ -30,8 +30,9 @@ namespace Tavrik::Qudb {
 // An accepted peer is also closed when it sends a message above 64 MiB, and when it takes more than
 // 360 s to read one.
 //
-// A write to what is mounted holds its thread until the owner answers, for up to 180 s. So agents
-// that mount each other, and the middle of a chain whose owner hangs, can run out of workers.
+// A write to what is mounted holds its thread until the owner answers, for up to 180 s, or while a
+// large message is arriving. So agents that mount each other, and the middle of a chain whose owner
+// hangs, can run out of workers.
 class TAVRIK_API QudbSvc : public virtual Object {
 public:
    // Borrowed.
@@ -41,8 +42,8 @@ public:
    // QUDB_CNX_VALIDATE_SCHEMA. The stream is closed with the connection, or when this fails. Each
    // such connection has a thread.
    virtual std::string Connect(System::Stream* stream, int flag) = 0;
-   // Also unsets what it had mounted. A connection of Connect that has failed keeps its element and
-   // its mounts until this is called.
+   // Also unsets what it had mounted. Whoever is waiting for the peer's answer has a second left. A
+   // connection of Connect that has failed keeps its element and its mounts until this is called.
    virtual void RemoveConnection(std::string const& path) = 0;
    // Throws the code that the connection has failed with; QUDB_E_PIPE_BROKEN when it is gone.
    virtual void CheckConnection(std::string const& path) = 0;
