@@ -3,6 +3,7 @@
 #include <tavrik/assert.h>
 
 #include "main/logger/loggedText.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Http {
 
@@ -24,8 +25,10 @@ int ChunkStreamDecoder::ProcessBuffer(char const* buffer, int length) {
    TAVRIK_ASSERT_TEXT(IsActive(), "_isActive");
    size_t const taken = _body.Skip({buffer, size_t(length)});
    if (!_body.HasFailed()) return int(taken);
-   TAVRIK_LOG(_logger, error, TextOf(_body.GetFault()),
-              LoggedText(std::string(1, _body.GetFaultyCharacter())));
+   static constinit System::LineLimit limit(System::LineLimit::kSeveral);
+   if (limit.IsDue())
+      TAVRIK_LOG(_logger, error, TextOf(_body.GetFault()),
+                 LoggedText(std::string(1, _body.GetFaultyCharacter())));
    return -1;
 }
 

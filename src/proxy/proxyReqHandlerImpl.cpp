@@ -38,6 +38,14 @@ ProxyReqHandlerImpl::ProxyReqHandlerImpl(Service::Logger* parent, Stream* client
    TAVRIK_LOG(_logger, trivia, "New client %1", _clientStream);
 }
 
+Service::Logger* ProxyReqHandlerImpl::GetFaultLog(FaultOf whom) const {
+   using System::LineLimit;
+   static constinit LineLimit limits[] = {LineLimit(LineLimit::kSeveral),
+                                          LineLimit(LineLimit::kSeveral),
+                                          LineLimit(LineLimit::kSeveral)};
+   return limits[int(whom)].IsDue() ? _logger.Get() : nullptr;
+}
+
 void ProxyReqHandlerImpl::HandleStream() {
    Guard guard(*this);
    StartReadFromClient();
@@ -107,17 +115,17 @@ void ProxyReqHandlerImpl::ReadFromClient() {
    if (_requestingState == BETWEEN_REQUESTS)
       TAVRIK_LOG(_logger, trivia, "The client closed the stream, not unexpectedly.");
    else if (IsReading())
-      TAVRIK_LOG(_logger, warning,
+      TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
                  "The client closed the stream with a request not fully forwarded.");
    Stop();
 }
 
 void ProxyReqHandlerImpl::ClientReadFailed(Exception const& error) {
    if (_requestingState == BETWEEN_REQUESTS)
-      TAVRIK_LOG(_logger, warning, "Error reading from client while waiting for header: %1",
-                 &error);
+      TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
+                 "Error reading from client while waiting for header: %1", &error);
    else if (IsReading())
-      TAVRIK_LOG(_logger, warning,
+      TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
                  "Error reading from client with a request not fully forwarded: %1", &error);
    Stop();
 }
@@ -156,13 +164,15 @@ bool ProxyReqHandlerImpl::AccumulateHeader() {
    _scanPos = _requestStart + int(head.size());
 
    if (HasBareLineBreak(head, seen) || head.find('\0', seen) != head.npos) {
-      TAVRIK_LOG(_logger, info, "Invalid Header: Bare line break or zero byte");
+      TAVRIK_LOG(GetFaultLog(FaultOf::Request), info,
+                 "Invalid Header: Bare line break or zero byte");
       QueueFinalErrorResponse(ResponseCode::BadRequest);
    } else if (end != head.npos) {
       ProcessHeader(head);
       return true;
    } else if (head.size() == RelayBuffer::kSize) {
-      TAVRIK_LOG(_logger, warning, "Single request header length exceeds buffer size...");
+      TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
+                 "Single request header length exceeds buffer size...");
       QueueFinalErrorResponse(ResponseCode::BadRequest);
    } else if (_bufferFill == RelayBuffer::kSize && !head.empty()) {
       std::memmove(_buffer.Get(), head.data(), head.size());
@@ -183,7 +193,7 @@ bool ProxyReqHandlerImpl::ForwardRequest() {
    }
    if (count < 0) {
       TAVRIK_LOG(
-         _logger, warning,
+         GetFaultLog(FaultOf::Client), warning,
          "Error reading from client with a request not fully forwarded: Chunk encoding corrupt");
       Stop();
       return false;
@@ -216,7 +226,7 @@ Ref<Forwarder> ProxyReqHandlerImpl::FindForwarder(EndpointSpec* endpoint) const 
 void ProxyReqHandlerImpl::SetNextForwarder(EndpointSpec* endpoint) {
    if (_activeForwarder && _activeForwarder->GetEndpoint() == endpoint) return BeginForwarding();
    if (_activeForwarder && _pipelined) {
-      TAVRIK_LOG(_logger, warning,
+      TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
                  "Closing the client connection due to server change in a request pipeline.");
       return Stop();
    }
@@ -252,7 +262,7 @@ void ProxyReqHandlerImpl::PauseIsOver() {
    if (!WaitsInVain()) return;
    bool const isRelaying = _activeForwarder->GetRespondingState() != RESPONSE_KNOWN_OWED;
    if (_hasServerSpoken || isRelaying) return AwaitPause();
-   TAVRIK_LOG(_logger, warning,
+   TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
               "Closing the client connection due to %1 behind a response without a recognizable "
               "end.",
               _requestingState == AWAITING_SERVER_CHANGE ? "server change" : "a request");
@@ -348,7 +358,8 @@ void ProxyReqHandlerImpl::SendFinalResponse() {
                                 MakeFunctor(this, &ProxyReqHandlerImpl::FinalWriteCb));
       TAVRIK_LOG(_logger, trivia, "Sent last response to client:\n%1", LoggedHead(_finalResponse));
    } catch (Exception const& error) {
-      TAVRIK_LOG(_logger, warning, "Failed to write last response to client:\n%1", &error);
+      TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
+                 "Failed to write last response to client:\n%1", &error);
       Stop();
    }
 }
@@ -356,7 +367,8 @@ void ProxyReqHandlerImpl::SendFinalResponse() {
 void ProxyReqHandlerImpl::FinalWriteCb(Stream*, Exception* error) {
    Guard guard(*this);
    if (!error) return StopAfterAnswer();
-   TAVRIK_LOG(_logger, warning, "Failed to write error response or redirect to client: %1", error);
+   TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
+              "Failed to write error response or redirect to client: %1", error);
    Stop();
 }
 

@@ -27,6 +27,9 @@ public:
 
    // The rest is for the forwarders, which hold the lock.
    Service::Logger* GetLogger() const { return _logger.Get(); }
+   // For what clients can make go wrong as often as they like: null for most of it.
+   enum class FaultOf { Client, Request, Server };
+   Service::Logger* GetFaultLog(FaultOf whom) const;
    System::Stream* GetClientStream() const { return _clientStream.Get(); }
 
    // These two note what has become possible. ServeRequests does it, as far as that goes without

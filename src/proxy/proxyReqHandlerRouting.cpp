@@ -26,7 +26,7 @@ void ProxyReqHandlerImpl::ProcessHeader(std::string_view head) {
    size_t const blank = line.find(' '), protocol = line.rfind(" HTTP");
    std::string_view const method = line.substr(0, blank);
    if (blank != line.npos && !IsRouted(method)) {
-      TAVRIK_LOG(_logger, info,
+      TAVRIK_LOG(GetFaultLog(FaultOf::Request), info,
                  method == "OPTIONS" || method == "TRACE"
                     ? "Method %1 in HTTP request header not implemented"
                     : "Method %1 in HTTP request header is unrecognized",
@@ -34,7 +34,7 @@ void ProxyReqHandlerImpl::ProcessHeader(std::string_view head) {
       return QueueFinalErrorResponse(ResponseCode::NotImplemented);
    }
    if (protocol == line.npos || protocol <= blank + 1) {
-      TAVRIK_LOG(_logger, info, "First line of request is ill formed");
+      TAVRIK_LOG(GetFaultLog(FaultOf::Request), info, "First line of request is ill formed");
       return QueueFinalErrorResponse(ResponseCode::BadRequest);
    }
 
@@ -44,7 +44,7 @@ void ProxyReqHandlerImpl::ProcessHeader(std::string_view head) {
 
    auto* const tunnel = dynamic_cast<TunnelSpec*>(endpoint.Get());
    if ((method == "CONNECT") != (tunnel != nullptr)) {
-      TAVRIK_LOG(_logger, info,
+      TAVRIK_LOG(GetFaultLog(FaultOf::Request), info,
                  tunnel ? "Only HTTP CONNECT method is allowed for URI %1\n"
                         : "HTTP CONNECT method is not allowed for URI %1\n",
                  LoggedText(path));
@@ -64,13 +64,14 @@ Ref<EndpointSpec> ProxyReqHandlerImpl::FindEndpoint(std::string const& path) {
    Ref<EndpointSpec> endpoint;
    _proxySvc->LookupEndpoint(path, false, endpoint);
    if (!endpoint) {
-      TAVRIK_LOG(_logger, info, "URL namespace %1 does not match any server namespace",
-                 LoggedText(path));
+      TAVRIK_LOG(GetFaultLog(FaultOf::Request), info,
+                 "URL namespace %1 does not match any server namespace", LoggedText(path));
       QueueFinalErrorResponse(ResponseCode::NotFound);
       return nullptr;
    }
    if (!MayLeave(*endpoint, path)) return endpoint;
-   TAVRIK_LOG(_logger, info, "URL %1 leads out of its namespace", LoggedText(path));
+   TAVRIK_LOG(GetFaultLog(FaultOf::Request), info, "URL %1 leads out of its namespace",
+              LoggedText(path));
    QueueFinalErrorResponse(ResponseCode::BadRequest);
    return nullptr;
 }
@@ -111,10 +112,11 @@ bool ProxyReqHandlerImpl::FindEndOfRequest(std::string_view head) {
       std::string const length(FindFieldInHead(head, "Content-Length").value_or("0"));
       if (length.empty() || length.find_first_not_of("0123456789") != length.npos ||
           (framing.fault && framing.coding == HeadFraming::Coding::None))
-         TAVRIK_LOG(_logger, info, "Invalid Header: Invalid content length: %1",
-                    LoggedText(length));
+         TAVRIK_LOG(GetFaultLog(FaultOf::Request), info,
+                    "Invalid Header: Invalid content length: %1", LoggedText(length));
       else
-         TAVRIK_LOG(_logger, info, "Invalid Header: The end of the request is unclear");
+         TAVRIK_LOG(GetFaultLog(FaultOf::Request), info,
+                    "Invalid Header: The end of the request is unclear");
       QueueFinalErrorResponse(ResponseCode::BadRequest);
       return false;
    }
@@ -129,7 +131,8 @@ bool ProxyReqHandlerImpl::Redirect(EndpointSpec const& endpoint, std::string con
    if (auto const* server = dynamic_cast<ServerRedirectSpec const*>(&endpoint)) {
       std::string const host = server->host.empty() ? GetHostFromHeader(head) : server->host;
       if (host.empty()) {
-         TAVRIK_LOG(_logger, info, "No host to redirect %1 to", LoggedText(path));
+         TAVRIK_LOG(GetFaultLog(FaultOf::Request), info, "No host to redirect %1 to",
+                    LoggedText(path));
          QueueFinalErrorResponse(ResponseCode::BadRequest);
       } else {
          char const* const format = server->secure ? "https://%1:%2%3" : "http://%1:%2%3";

@@ -128,6 +128,28 @@ TEST(Proxy, NothingIsSmuggledPastTheRouting) {
       EXPECT_TRUE(Has(log, line));
 }
 
+// One client could else roll over all log files in a minute. A few failures are told all the same.
+TEST_P(ProxyOver, HoweverManyClientsFailTheLogStaysShort) {
+   TestProxy proxy(GetParam());
+   auto const start = std::chrono::steady_clock::now();
+   for (int i = 0; i < 100; ++i) {
+      TestClient const client = proxy.Connect();
+      client.Send("G");
+      client.SetRude();
+   }
+   proxy.Add("/down", 1);
+   for (int i = 0; i < 100; ++i)
+      EXPECT_TRUE(Has(proxy.Ask(Get("/none")), "404") && Has(proxy.Ask(Get("/down")), "503"));
+   auto const seconds = (std::chrono::steady_clock::now() - start) / 1s;
+   string const log = proxy.End();
+   for (char const* line :
+        {"Error reading from client", "does not match any server namespace", "Connection to "}) {
+      int const told = Service::CountIn(log, line);
+      EXPECT_GE(told, 10) << line;
+      EXPECT_LE(told, 20 + seconds) << line;
+   }
+}
+
 TEST_P(ProxyOver, AnswersByItselfWhatItCannotPassOn) {
    int const deadPort = 1;
    TestProxy proxy(GetParam());

@@ -5,6 +5,7 @@
 
 #include "http/http/closeAfterAnswer.h"
 #include "proxy/simpleResponse.h"
+#include "system/log/lineLimit.h"
 #include "system/stream/streamBase.h"
 #include "system/time/deadline.h"
 
@@ -44,7 +45,7 @@ private:
 
    void Failed(Step step, Exception const& error) override {
       if (!_tunnel._deadline)
-         TAVRIK_LOG(_tunnel._logger, warning, _texts.failed[int(step)], error.what());
+         TAVRIK_LOG(_tunnel.GetFaultLog(), warning, _texts.failed[int(step)], error.what());
       if (step == Step::StartWrite || step == Step::Write)
          _tunnel.LimitTime();  // the sink may have said something before, such as an answer
       else
@@ -62,6 +63,11 @@ TunnelHandlerImpl::TunnelHandlerImpl(Service::Logger* parent, Stream* client, Tu
      _fromServer(MakeRef<Direction>(*this, Direction::kFromServer)) {
    parent->CreateLogger(parent->GetSubsystemName() + " Tunnel", _logger);
    TAVRIK_LOG(_logger, trivia, "Switching to tunnel on %1", _client);
+}
+
+Service::Logger* TunnelHandlerImpl::GetFaultLog() const {
+   static constinit System::LineLimit limit(System::LineLimit::kSeveral);
+   return limit.IsDue() ? _logger.Get() : nullptr;
 }
 
 TunnelHandlerImpl::~TunnelHandlerImpl() {
@@ -82,7 +88,7 @@ void TunnelHandlerImpl::HandleStream() {
    try {
       _backEnd.AsyncConnect(_server, MakeFunctor(this, &TunnelHandlerImpl::Connected));
    } catch (Exception const& error) {
-      TAVRIK_LOG(_logger, warning,
+      TAVRIK_LOG(GetFaultLog(), warning,
                  _backEnd.IsNamedPipe() ? "Error connecting tunnel on named pipe %1: %2"
                                         : "Error connecting tunnel on TCP socket to %1:%2",
                  _backEnd.GetAddress(), error.what());
@@ -92,7 +98,7 @@ void TunnelHandlerImpl::HandleStream() {
 
 void TunnelHandlerImpl::Connected(Exception* error) {
    if (!error) return AcceptConnectRequest();
-   TAVRIK_LOG(_logger, warning,
+   TAVRIK_LOG(GetFaultLog(), warning,
               _backEnd.IsNamedPipe() ? "Error connecting tunnel on named pipe: %1"
                                      : "Error connecting tunnel on TCP socket: %1",
               error->what());
@@ -105,7 +111,7 @@ void TunnelHandlerImpl::AcceptConnectRequest() {
       _client->AsyncWrite(_answer.data(), int(_answer.size()),
                           MakeFunctor(this, &TunnelHandlerImpl::OkResponseSent));
    } catch (Exception const& error) {
-      TAVRIK_LOG(_logger, warning, "Error sending OK response to CONNECT: %1", error.what());
+      TAVRIK_LOG(GetFaultLog(), warning, "Error sending OK response to CONNECT: %1", error.what());
       _client->Close();
    }
 }
@@ -116,7 +122,8 @@ void TunnelHandlerImpl::RejectConnectRequest() {
       _client->AsyncWrite(_answer.data(), int(_answer.size()),
                           MakeFunctor(this, &TunnelHandlerImpl::ErrorResponseSent));
    } catch (Exception const& error) {
-      TAVRIK_LOG(_logger, warning, "Error sending error response to CONNECT: %1", error.what());
+      TAVRIK_LOG(GetFaultLog(), warning, "Error sending error response to CONNECT: %1",
+                 error.what());
       _client->Close();
    }
 }
@@ -124,7 +131,7 @@ void TunnelHandlerImpl::RejectConnectRequest() {
 void TunnelHandlerImpl::OkResponseSent(Stream*, Exception* error) {
    Guard guard(*this);
    if (error) {
-      TAVRIK_LOG(_logger, warning, "Error sending OK response to client: %1", error->what());
+      TAVRIK_LOG(GetFaultLog(), warning, "Error sending OK response to client: %1", error->what());
       return CloseStreams();
    }
    _client->SetReadTimeout(-1);
@@ -138,7 +145,8 @@ void TunnelHandlerImpl::OkResponseSent(Stream*, Exception* error) {
 
 void TunnelHandlerImpl::ErrorResponseSent(Stream*, Exception* error) {
    if (error)
-      TAVRIK_LOG(_logger, warning, "Error sending error response to client: %1", error->what());
+      TAVRIK_LOG(GetFaultLog(), warning, "Error sending error response to client: %1",
+                 error->what());
    Guard guard(*this);
    _clientRead.Then(CloseAfterAnswerAndRead(_client));
 }

@@ -30,6 +30,9 @@ private:
    struct Texts;
    class Direction;
 
+   // As that of the request handler.
+   Service::Logger* GetFaultLog() const;
+
    void Connected(Exception* error);
    void AcceptConnectRequest();
    void RejectConnectRequest();

@@ -127,7 +127,7 @@ Ref<Session> RequestHandlerImpl::ResolveSession(Request& request, Response& resp
    Ref<SessionImpl> session;
    std::string const soapId = SoapSessionMap::GetInstance()->CreateSoapSession(session);
    if (!session) {
-      TAVRIK_LOG(_logger, error, "SOAP session count limit reached");
+      if (_fullLines.IsDue()) TAVRIK_LOG(_logger, error, "SOAP session count limit reached");
       return nullptr;
    }
    Http::CreateCookie(kSessionCookie, soapId, cookie);
@@ -138,7 +138,8 @@ Ref<Session> RequestHandlerImpl::ResolveSession(Request& request, Response& resp
 
 void RequestHandlerImpl::AccumulationDone(Exception* error, Reader* body, Call const& call) const {
    if (!error) return DispatchAndAnswer(body, call);
-   TAVRIK_LOG(_logger, error, "An error occurred reading the SOAP request: %1", error->what());
+   if (_invalidLines.IsDue())
+      TAVRIK_LOG(_logger, error, "An error occurred reading the SOAP request: %1", error->what());
 }
 
 void RequestHandlerImpl::DispatchAndAnswer(Reader* body, Call const& call) const {
@@ -148,7 +149,8 @@ void RequestHandlerImpl::DispatchAndAnswer(Reader* body, Call const& call) const
       Dispatch(body, reply.Get(), ReadSoapActionVersion(*call.request, userAgent), _handlers,
                call.session.Get(), _logger.Get(), userAgent);
    } catch (InvalidRequestException const& failure) {
-      TAVRIK_LOG(_logger, error, "Client sent us an invalid SOAP request: %1", failure.what());
+      if (_invalidLines.IsDue())
+         TAVRIK_LOG(_logger, error, "Client sent us an invalid SOAP request: %1", failure.what());
       AnswerFailure(*call.response, ResponseCode::BadRequest);
    } catch (Exception const& failure) {
       TAVRIK_LOG(_logger, error, "Exception while dispatching SOAP request: %1", failure.what());

@@ -5,6 +5,7 @@
 #include <tavrik/http/requestHandler.h>
 
 #include "soap/dispatcher.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Soap {
 
@@ -42,6 +43,8 @@ private:
 
    std::string const _documentRoot;
    BodyHandlers _handlers;
+   // Of calls that are refused.
+   mutable System::LineLimit _fullLines, _invalidLines{System::LineLimit::kSeveral};
    bool _doPendedPostBodyReads = false;
    bool _enableChunkedResponses = true;
 };

@@ -51,6 +51,7 @@ void SSLStreamImpl::BeginHandshake(Role role) {
       SetSSLVerifyInt(_ssl.get(), _verifyHost, _verifyThumbprint, Strangers::Refused);
    if (role == Role::Server && _requestClientCert)
       SetSSLVerifyInt(_ssl.get(), "", "", Strangers::Accepted);
+   _role = role;
    _isHandshaking = true;
 }
 
@@ -62,11 +63,11 @@ SSLStreamImpl::Progress SSLStreamImpl::StepHandshake(Role role) {
    if (result > 0) return {.isOver = true};
    if (__wrap_SSL_get_error(ssl, result) == SSL_ERROR_WANT_READ && !_cipherText.HasInputEnded())
       return {};
-   return {.isOver = true, .failure = DescribeFailure(HandshakeLog(role), role, result)};
+   return {.isOver = true, .failure = DescribeFailure(FailureLog(role), role, result)};
 }
 
 // For all lines about one failure. Null for most of those that clients bring about.
-Ref<Service::Logger> SSLStreamImpl::HandshakeLog(Role role) {
+Ref<Service::Logger> SSLStreamImpl::FailureLog(Role role) {
    static constinit System::LineLimit limit;
    return role == Role::Client || limit.IsDue() ? HoldDefaultLogger() : nullptr;
 }
@@ -82,7 +83,7 @@ void SSLStreamImpl::FailTransport(Role role, Progress& progress, char const* log
                                   Exception const& error) {
    progress.isOver = true;
    if (!_stream || progress.failure) return;
-   Ref<Service::Logger> const log = HandshakeLog(role);
+   Ref<Service::Logger> const log = FailureLog(role);
    TAVRIK_LOG(log, error, logFormat, static_cast<void*>(this), error.what());
    ClearErrorQueue();
    progress.failure = DescribeFailure(log, role, -1);
@@ -90,7 +91,7 @@ void SSLStreamImpl::FailTransport(Role role, Progress& progress, char const* log
 
 void SSLStreamImpl::TimeOutHandshake(Role role) {
    void const* const self = this;
-   Ref<Service::Logger> const log = HandshakeLog(role);
+   Ref<Service::Logger> const log = FailureLog(role);
    TAVRIK_LOG(log, error, "SSLStreamImpl::BIORead (%1) timed out", self);
    _handshakeTimeoutMsg = "The SSL handshake timed out";
    try {

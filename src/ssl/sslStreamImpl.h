@@ -99,7 +99,7 @@ private:
    void DoHandshake(Role role);
    void BeginHandshake(Role role);
    Progress StepHandshake(Role role);
-   static Ref<Service::Logger> HandshakeLog(Role role);
+   static Ref<Service::Logger> FailureLog(Role role);
    std::string DescribeFailure(Ref<Service::Logger> const& log, Role role, int result);
    bool ReceiveBefore(int64_t deadline);
    void TimeOutHandshake(Role role);
@@ -123,6 +123,7 @@ private:
    size_t _written = 0;     // plain bytes that are out, and that no write has reported yet
    int64_t _heldSince = 0;  // when OpenSSL first refused the next record; 0: it has not
 
+   Role _role = Role::Client;  // in the last handshake
    bool const _requestClientCert;
    bool _requiresChain = false;
    bool _isHandshaking = false;

@@ -14,7 +14,6 @@
 // ends lets go of both, and so of whatever refers back to the stream.
 namespace Tavrik::Ssl {
 
-using Service::HoldDefaultLogger;
 using System::Guard;
 using System::kNoDeadline;
 
@@ -101,7 +100,7 @@ std::optional<int> SSLStreamImpl::Decrypt(char* buffer, int length) {
       int const reason = __wrap_SSL_get_error(ssl, result);
       if (reason == SSL_ERROR_WANT_READ) break;
       if (reason == SSL_ERROR_ZERO_RETURN) return count;
-      _readError = ProcessError(_hasEndedOutput ? nullptr : HoldDefaultLogger(),
+      _readError = ProcessError(_hasEndedOutput ? nullptr : FailureLog(_role),
                                 "SSLStreamImpl::SSLRead", "SSL_read", result);
       if (count == 0) throw SSLException(_readError->c_str());
       break;
@@ -245,7 +244,7 @@ void SSLStreamImpl::SSLWrite(Pieces pieces, size_t total) {
       }
       if (result <= 0)
          throw SSLException(
-            ProcessError(HoldDefaultLogger(), "SSLStreamImpl::SSLWrite", "SSL_write", result)
+            ProcessError(FailureLog(_role), "SSLStreamImpl::SSLWrite", "SSL_write", result)
                .c_str());
       _cipherText.MarkRecord(size);
       _heldSince = 0;

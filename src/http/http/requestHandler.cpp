@@ -7,6 +7,7 @@
 #include "http/http/discardBody.h"
 #include "http/http/httpHeaderConstants.h"
 #include "main/logger/loggedText.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Http {
 
@@ -16,8 +17,10 @@ static void HandleUnimplementedMethod(Request* request, Response* response, char
       request, response,
       [request = Ref<Request>(request), response = Ref<Response>(response), method, logger](bool) {
          response->SendError(ResponseCode::BadRequest);
-         TAVRIK_LOG(logger, warning, "%1: HTTP method %2 not supported for URI %3",
-                    "UnimplementedRequestHandler", method, LoggedText(request->GetPath()));
+         static constinit System::LineLimit limit(System::LineLimit::kSeveral);
+         if (limit.IsDue())
+            TAVRIK_LOG(logger, warning, "%1: HTTP method %2 not supported for URI %3",
+                       "UnimplementedRequestHandler", method, LoggedText(request->GetPath()));
       });
 }
 

@@ -5,6 +5,8 @@
 #include <tavrik/http/request.h>
 #include <boost/regex.hpp>
 
+#include "main/logger/loggedText.h"
+
 namespace Tavrik::Http {
 
 static constexpr int kHttp11 = 0x110;
@@ -18,14 +20,14 @@ bool CanKeepAlive(Request& request) {
 ClientCapabilities ClientJudge::Judge(Request& request, Ref<HttpSvcConfig> const& config) {
    std::string agent = "No-User-Agent";
    request.GetHeader("User-Agent", agent);
-   TAVRIK_LOG(config->_logger, verbose, "User agent is '%1'", agent);
+   TAVRIK_LOG(config->_logger, verbose, "User agent is '%1'", LoggedText(agent));
    if (config != _config || agent != _agent) MatchAgent(agent, config);
    if (config->_nonChunkingAgents)
-      TAVRIK_LOG(config->_logger, trivia, "User agent '%1' is non-chunking: %2", agent,
+      TAVRIK_LOG(config->_logger, trivia, "User agent '%1' is non-chunking: %2", LoggedText(agent),
                  _isNonChunking);
    if (config->_agentsNeedingContentLength)
-      TAVRIK_LOG(config->_logger, trivia, "User agent '%1' needs Content-Length: %2", agent,
-                 _needsContentLength);
+      TAVRIK_LOG(config->_logger, trivia, "User agent '%1' needs Content-Length: %2",
+                 LoggedText(agent), _needsContentLength);
    return {.canKeepAlive = CanKeepAlive(request),
            .understandsChunking = request.GetHttpVersion() >= kHttp11 && !_isNonChunking,
            .needsContentLength = _needsContentLength};

@@ -48,4 +48,14 @@ TEST(ClientCapabilities, DecideHowTheResponseIsFramed) {
    }
 }
 
+TEST(ClientCapabilities, AnAgentsNameSendsNothingToTheLogsReader) {
+   TestHost host({}, {});
+   Service::GetDefaultLogger()->SetLevel(Service::Logger::verbose);
+   TestService server;
+   server.Start([](Request*, Response* response) { response->Complete(); });
+   server.Ask("GET / HTTP/1.0\r\nUser-Agent: a\x1b[2J\r\n\r\n");
+   server.service->Stop();
+   EXPECT_THAT(host.pool.End(), HasSubstr("User agent is 'a\\x1b[2J'"));
+}
+
 }

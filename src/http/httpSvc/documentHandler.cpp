@@ -18,6 +18,7 @@
 #include "http/http/httpHeaderConstants.h"
 #include "http/httpSvc/servedFiles.h"
 #include "main/logger/loggedText.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Http {
 
@@ -104,7 +105,9 @@ void DocumentHandler::InitMimeMap(std::map<std::string, std::string> const& mime
 std::string DocumentHandler::GetMimeType(std::string const& extension) const {
    auto const found = _mimeTypes.find(StringUtil::ToLower(extension));
    if (found != _mimeTypes.end()) return found->second;
-   TAVRIK_LOG(_logger, error, "Unknown file extension: %1", LoggedText(extension));
+   static constinit System::LineLimit limit(System::LineLimit::kSeveral);
+   if (limit.IsDue())
+      TAVRIK_LOG(_logger, error, "Unknown file extension: %1", LoggedText(extension));
    return {};
 }
 

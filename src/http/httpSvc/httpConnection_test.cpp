@@ -264,8 +264,7 @@ TEST(SoakHttpExchange, ResetsLeaveNothingBehind) {
       }
       for (TestClient& client : clients) {
          client.ReadHead();
-         linger const reset = {1, 0};
-         setsockopt(client.GetSocket(), SOL_SOCKET, SO_LINGER, &reset, sizeof(reset));
+         client.SetRude();
       }
    }
    EXPECT_GT(server.Ask("GET / HTTP/1.0\r\n\r\n").size(), large.size());

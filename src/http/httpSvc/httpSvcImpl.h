@@ -121,6 +121,7 @@ private:
    static System::PerProcessor<Stats> _stats;
 
    Ref<Service::Logger> _logger;
+   System::LineLimit _failureLines{System::LineLimit::kSeveral};
    Ref<HttpSvcConfig> _config;
 
    Ref<System::ThreadPool> _pool;  // set before the first accept

@@ -9,7 +9,7 @@
 #include <tavrik/service/app.h>
 #include <tavrik/system/threadPool.h>
 
-#include "http/httpSvc/testServer.h"
+#include "http/httpSvc/testHttps.h"
 #include "posix/socket/testStream.h"
 
 using namespace Tavrik;
@@ -114,6 +114,27 @@ TEST(HttpSvc, OutlivesAShortageOfDescriptors) {
    int const lines = Service::CountIn(server.End(), "accept failure");
    EXPECT_GE(lines, 1);
    EXPECT_LE(lines, seconds.count());
+}
+
+class HttpSvcOver : public OverTcpAndTls {};
+INSTANTIATE_TEST_SUITE_P(, HttpSvcOver, testing::Bool(), OverTcpAndTls::Name);
+
+// One client could else roll over all log files in a minute.
+TEST_P(HttpSvcOver, HoweverManyClientsFailTheLogStaysShort) {
+   TestServer server(Transport());
+   server.Start(Greet);
+   auto const start = std::chrono::steady_clock::now();
+   auto const fail = [&] {
+      TestClient const client = server.Connect();
+      EXPECT_EQ(write(client.GetSocket(), "GET / HTTP", 10), 10);  // over TLS, this is no record
+      if (!GetParam()) client.SetRude();
+   };
+   for (int i = 0; i < 200; ++i) fail();
+   EXPECT_THAT(server.Ask("GET / HTTP/1.0\r\n\r\n"), HasSubstr("hello"));
+   auto const seconds = std::chrono::steady_clock::now() - start;
+   int const lines = Service::CountIn(server.End(), "error '");
+   EXPECT_GE(lines, 1);
+   EXPECT_LE(lines, 25 + 3 * (seconds / std::chrono::seconds(1)));
 }
 
 // Its second accept can't be started.

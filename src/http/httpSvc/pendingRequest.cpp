@@ -74,7 +74,7 @@ void HttpSvcImpl::LogFailure(Exception const& failure) {
    } else if (dynamic_cast<NotSupportedException const*>(&failure)) {
       TAVRIK_LOG(_logger, verbose, "Unsupported HTTP method request: %1", &failure);
       Count(REQUEST_ENDED);
-   } else {
+   } else if (_failureLines.IsDue()) {
       TAVRIK_LOG(_logger, error, "%1: HTTP Transaction failed, closing connection: %2 ",
                  "PendingRequest", &failure);
    }

@@ -90,6 +90,11 @@ public:
    }
 
    int GetSocket() const { return _socket.Get(); }
+   // At its end the client resets the connection.
+   void SetRude() const {
+      linger const reset = {1, 0};
+      setsockopt(_socket.Get(), SOL_SOCKET, SO_LINGER, &reset, sizeof(reset));
+   }
 
    void Send(std::string const& text) const { EXPECT_TRUE(_send(text)); }
 

@@ -18,6 +18,7 @@
 #include "lib/misc/scratchDirectory.h"
 #include "lib/ssl/testBarePeer.h"
 #include "lib/ssl/testCertificate.h"
+#include "main/logger/capturedLog.h"
 #include "posix/socket/testLoopback.h"
 
 namespace Tavrik::Lib {
@@ -184,6 +185,23 @@ TEST_F(SslConnection, RecordThatHasRefusedAPeerCanBeFilledInAnew) {
 }
 
 // OpenSSL never calls back about a peer that shows no certificate.
+// A server warns of whatever certificate a client shows.
+TEST_F(SslConnection, OnlyStrangersWarningsAreLimited) {
+   auto const count = [&](std::string const& expected) {
+      std::string const warnings = WarningsOf([&] {
+         for (int i = 0; i < 100; ++i) {
+            SSLVerifyParam param = Expecting("", expected);
+            EXPECT_FALSE(SSL_VerifyX509(&param, _own.Get()));
+         }
+      });
+      return Service::CountIn(warnings, "Thumbprint mismatch");
+   };
+   EXPECT_EQ(count("AA:BB"), 100);
+   int const told = count("");
+   EXPECT_GE(told, 1);
+   EXPECT_LT(told, 50);
+}
+
 TEST_F(SslConnection, RefusesAnAnonymousPeer) {
    Owned<SSL_CTX> const context(__wrap_SSL_CTX_new(__wrap_TLS_method()));
    __wrap_SSL_CTX_ctrl(context.get(), SSL_CTRL_SET_MAX_PROTO_VERSION, TLS1_2_VERSION, nullptr);

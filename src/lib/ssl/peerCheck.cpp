@@ -12,6 +12,7 @@
 #include "lib/ssl/certificate.h"
 #include "lib/ssl/context.h"
 #include "main/logger/loggedText.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Lib {
 namespace {
@@ -123,6 +124,7 @@ bool PeerCheck::Refuse(std::string const& reason) {
 }
 
 using namespace Tavrik::Lib;
+using Tavrik::System::LineLimit;
 
 void SSL_SetVerifySSLCertificates(int value) {
    verificationSwitch = value;
@@ -133,7 +135,11 @@ int SSL_GetVerifySSLCertificates() {
 }
 
 Bool SSL_VerifyX509(SSLVerifyParam* param, X509* certificate) {
+   // A server expects none of its clients, who may come as often as they like.
+   static constinit LineLimit ofStrangers(LineLimit::kSeveral);
+   bool const isExpected = *param->thumbprint;
    if (RecordPeer(*param, certificate) || !MustVerify()) return true;
+   if (!isExpected && !ofStrangers.IsDue()) return false;
    Warning("SSL_VerifyX509: Thumbprint mismatch for certificate with subject name: %s, %s\n",
            Tavrik::LoggedText(CommonNameOf(certificate)).c_str(), param->thumbprint);
    return false;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 
@@ -11,15 +12,26 @@ namespace Tavrik::System {
 // have rolled over.
 class LineLimit {
 public:
-   // True once a second at most.
+   // For lines of which each tells something, as long as they are few.
+   static constexpr int kSeveral = 16;
+
+   // After a pause of as many seconds, `atOnce` lines may come together.
+   explicit constexpr LineLimit(int atOnce = 1) : _ahead((atOnce - 1) * kPause) {}
+
+   // True once a second at most, in the long run.
    bool IsDue() {
-      constexpr int64_t kPause = 1'000'000;
       int64_t const now = GetMonotonicTime();
       int64_t due = _next;
-      return now >= due && _next.compare_exchange_strong(due, now + kPause);
+      while (due <= now + _ahead) {
+         if (_next.compare_exchange_weak(due, std::max(due, now) + kPause)) return true;
+      }
+      return false;
    }
 
 private:
+   static constexpr int64_t kPause = 1'000'000;
+
+   int64_t const _ahead;
    std::atomic<int64_t> _next = 0;
 };
 
