@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <tavrik/crypto/keyStore.h>
 #include <tavrik/crypto/readWrite.h>
@@ -54,10 +55,13 @@ TEST_F(WordSizeKeyStore, SavesWhatItHasLoadedBehindForeignSections) {
    EXPECT_EQ(TextOf(store->GetPrivateKey()->GetBlob()), "key");
    EXPECT_EQ(TextOf(store->GetCertificate()->GetParent()->GetBlob()), "issuer");
    EXPECT_EQ(store->GetTrustedCertificates().size(), 2u);
+   uid_t const owner = geteuid() == 0 ? 1000 : geteuid();
+   ASSERT_EQ(chown((directory / "store").c_str(), owner, -1), 0);
    EXPECT_EQ(SaveOver(store, before), foreign + key + chain + trusted);
    struct stat status;
    ASSERT_EQ(stat((directory / "store").c_str(), &status), 0);
    EXPECT_EQ(status.st_mode & 0777, 0600u);
+   EXPECT_EQ(status.st_uid, owner);
 
    // Parts without bytes leave the file's own alone; an empty list is written, and read again.
    auto const empty = Load("");

@@ -13,6 +13,7 @@
 #include "crypto/fileForms.h"
 #include "posix/descriptor.h"
 #include "posix/file/fileError.h"
+#include "posix/file/permissions.h"
 
 namespace Tavrik::Crypto {
 
@@ -172,6 +173,8 @@ void KeystoreFile::Save() const {
    System::Descriptor const written(mkostemp(temporary.data(), O_CLOEXEC));  // mode 0600
    if (!written.IsOpen()) System::ThrowFileErrnoException(_path, errno);
    Finally remove([&] { unlink(temporary.c_str()); });
+   System::Permissions old;
+   if (old.Read(target.c_str())) old.GiveOwner(written.Get());
    if (int const error = System::WriteAll(written.Get(), _contents.c_str(), int(_contents.size())))
       System::ThrowFileErrnoException(_path, error);
    if (fsync(written.Get()) != 0 || rename(temporary.c_str(), target.c_str()) != 0)

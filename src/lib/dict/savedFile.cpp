@@ -10,10 +10,11 @@
 
 #include <tavrik/finally.h>
 
-#include "lib/file/permissions.h"
 #include "posix/descriptor.h"
+#include "posix/file/permissions.h"
 
 using Tavrik::System::Descriptor;
+using Tavrik::System::Permissions;
 using Tavrik::System::WriteAll;
 
 namespace Tavrik::Lib {

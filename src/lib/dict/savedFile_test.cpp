@@ -92,7 +92,7 @@ TEST(SavedFile, KeepsTheAccessList) {
    EXPECT_FALSE(SaveFile(file.c_str(), "new"));
    EXPECT_EQ(ListOf(file), list);
    EXPECT_TRUE(File_Replace(file.c_str(), directory.Write("next", "next").c_str()));
-   EXPECT_EQ(ListOf(file), list) << "how configuration files are saved";
+   EXPECT_EQ(ListOf(file), list);
 
    setxattr(directory.Path().c_str(), "system.posix_acl_default", list.data(), list.size(), 0);
    EXPECT_FALSE(SaveFile(plain.c_str(), "new"));

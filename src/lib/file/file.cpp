@@ -1,5 +1,6 @@
 #include <tavrik/lib/file.h>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -16,11 +17,15 @@
 #include <tavrik/lib/msg.h>
 #include <tavrik/lib/timeUtil.h>
 
-#include "lib/file/permissions.h"
+#include "lib/file/fileCopy.h"
 #include "lib/misc/heapText.h"
 #include "posix/descriptor.h"
+#include "posix/file/permissions.h"
+#include "system/file/ownedFile.h"
 
 using Tavrik::Finally;
+using Tavrik::System::Descriptor;
+using Tavrik::System::Permissions;
 
 namespace {
 
@@ -141,25 +146,32 @@ int File_UnlinkDelayed(char const* path) {
 }
 
 // Whoever could use the destination still can. What it may run as was not granted to this content.
-static bool KeepPermissions(char const* destination, int copy) {
-   Tavrik::Lib::Permissions permissions;
-   if (!permissions.Read(destination)) return errno == ENOENT;
-   permissions.DropSetIds();
-   return permissions.HandOver(copy);
+static bool KeepPermissions(char const* destination, int source, int copy) {
+   Permissions permissions;
+   if (permissions.Read(destination)) {
+      permissions.DropSetIds();
+      return permissions.HandOver(copy);
+   }
+   if (errno != ENOENT) return false;
+   Tavrik::System::CopyPermissions(source, copy);
+   return true;
 }
 
 // What is at the destination stays until the copy is whole and on the disk.
 static bool CopyBesideAndReplace(char const* source, char const* destination) {
    if (File_IsSameFile(source, destination)) return false;  // seen through two mounts
+   Tavrik::System::OwnedFile original;
+   if (!Tavrik::Lib::OpenToCopy(&original, source)) return false;
    std::string const path = destination;
    size_t const slash = path.rfind('/');
    std::string const directory = slash == path.npos ? "." : path.substr(0, slash);
    char* name;
-   Tavrik::System::Descriptor const copy(File_MakeTempEx(directory.c_str(), ".moved", &name));
+   Descriptor const copy(File_MakeTempEx(directory.c_str(), ".moved", &name));
    if (!copy.IsOpen()) return false;
    Tavrik::Lib::HeapText const ownedName(name);
-   if (File_CopyFromNameToName(source, name, FileOverwrite) &&
-       KeepPermissions(destination, copy.Get()) && fsync(copy.Get()) == 0 &&
+   FileIODescriptor target = FileIO_CreateFDPosix(copy.Get(), O_RDWR);
+   if (File_CopyFromFdToFd(&original, &target) &&
+       KeepPermissions(destination, original.posix, copy.Get()) && fsync(copy.Get()) == 0 &&
        rename(name, destination) == 0) {
       return true;
    }
@@ -180,7 +192,7 @@ Bool File_Rename(char const* oldPath, char const* newPath) {
 }
 
 Bool File_Replace(char const* oldPath, char const* newPath) {
-   Tavrik::Lib::Permissions permissions;
+   Permissions permissions;
    if (File_Exists(oldPath) && !(permissions.Read(oldPath) && permissions.GiveTo(newPath))) {
       Finally keepError([error = errno] { errno = error; });
       Msg_Append(

@@ -1,3 +1,5 @@
+#include "lib/file/fileCopy.h"
+
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -45,6 +47,17 @@ int AskWhetherToOverwrite(char const* path) {
       path);
 }
 
+}
+
+bool Tavrik::Lib::OpenToCopy(FileIODescriptor* file, char const* path) {
+   FileIOResult const result = FileIO_Open(file, path, FileIORead, FileIOOpenExisting);
+   if (result == FileIOSuccess) return true;
+   Msg_Append(
+      "@&!*@*@(msg.File.CopyFromNameToName.open.failure)Unable to open the '%s' file for read "
+      "access: ",
+      path);
+   AppendReason(result);
+   return false;
 }
 
 FileIOResult File_CreatePrompt(FileIODescriptor* file, char const* path, int flags, int answer) {
@@ -113,15 +126,7 @@ Bool File_CopyFromFdToName(FileIODescriptor* source, char const* destination, in
 
 Bool File_CopyFromNameToName(char const* source, char const* destination, int answer) {
    FileIODescriptor file;
-   FileIOResult const result = FileIO_Open(&file, source, FileIORead, FileIOOpenExisting);
-   if (result != FileIOSuccess) {
-      Msg_Append(
-         "@&!*@*@(msg.File.CopyFromNameToName.open.failure)Unable to open the '%s' file for read "
-         "access: ",
-         source);
-      AppendReason(result);
-      return false;
-   }
+   if (!Tavrik::Lib::OpenToCopy(&file, source)) return false;
    bool const copied = File_CopyFromFdToName(&file, destination, answer);
    return Close(&file, source,
                 "@&!*@*@(msg.File.CopyFromNameToName.close.failure)Unable to close the '%s' file: "

@@ -141,9 +141,15 @@ TEST(File, RenamesAcrossFileSystems) {
        here.st_dev == there.st_dev) {
       GTEST_SKIP() << "needs two file systems";
    }
+   uid_t const owner = geteuid() == 0 ? 1000 : geteuid();
    std::string const file = directory.Write("file", "text");
+   ASSERT_EQ(chown(file.c_str(), owner, -1), 0);
+   chmod(file.c_str(), 04640);
    EXPECT_TRUE(File_Rename(file.c_str(), memory.c_str()));
    EXPECT_FALSE(fs::exists(file));
+   ASSERT_EQ(stat(memory.c_str(), &there), 0);
+   EXPECT_EQ(there.st_uid, owner);
+   EXPECT_EQ(there.st_mode & 07777, 0640u);
    fs::create_symlink(memory, file);
 
    directory.Write("back", "old");
@@ -157,7 +163,6 @@ TEST(File, RenamesAcrossFileSystems) {
    EXPECT_EQ(directory.Read("back"), "old");
    EXPECT_EQ(std::distance(fs::directory_iterator(directory.Path()), {}), 2);
 
-   uid_t const owner = geteuid() == 0 ? 1000 : geteuid();
    ASSERT_EQ(chown((directory / "back").c_str(), owner, -1), 0);
    chmod((directory / "back").c_str(), 04750);
    EXPECT_TRUE(File_Rename(memory.c_str(), (directory / "back").c_str()));

@@ -1,7 +1,6 @@
 #include "main/config/configBackend.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -12,12 +11,15 @@
 
 #include <tavrik/assert.h>
 #include <tavrik/exception.h>
+#include <tavrik/lib/err.h>
 #include <tavrik/lib/file.h>
+#include <tavrik/lib/msg.h>
 #include <tavrik/system/file.h>
 #include <tavrik/system/systemException.h>
 #include <tavrik/system/systemFactory.h>
 
 #include "posix/file/fileError.h"
+#include "posix/file/permissions.h"
 
 namespace Tavrik::Service {
 
@@ -32,12 +34,7 @@ std::string AbsolutePath(std::string const& path) {
    return file->GetAbsolutePath();
 }
 
-bool Exists(std::string const& path) {
-   struct stat status;
-   return stat(path.c_str(), &status) == 0;
-}
-
-// A file that a failed save left may be open elsewhere, so it isn't used again.
+// A file that a killed saver left may be open elsewhere, so it isn't used again.
 // A saver's file has its final mode a moment before it gets its name, and may be read-only then.
 void RemoveUnlessLocked(std::string const& path) {
    int constexpr kFlags = O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
@@ -59,6 +56,12 @@ Descriptor CreateLocked(std::string const& path, mode_t mode) {
       if (Clock::now() > patience) throw InProgressException();
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
    }
+}
+
+void CollectText(Ref<Writer>& out) {
+   Ref<StringWriter> writer;
+   CreateStringWriter(writer);
+   out = writer;
 }
 
 }
@@ -88,21 +91,37 @@ void FileConfigBackend::CreateReader(Ref<Reader>& out) {
 }
 
 void FileConfigBackend::CreateWriter(Ref<Writer>& out) {
+   Ref<Writer> writer;
+   CollectText(writer);
+   System::Permissions old;
+   bool const replaces = old.Read(_path.c_str());
    // The text may be secret: only Commit gives it the permissions of the file that it replaces.
-   Descriptor file = CreateLocked(_temporaryPath, Exists(_path) ? 0600 : 0644);
-   GetSystemFactory()->CreateFileWriter(_temporaryPath, false, out);
-   _temporary = std::move(file);
+   _temporary = CreateLocked(_temporaryPath, replaces || errno != ENOENT ? 0600 : 0644);
+   // Already now, so that the owner can remove what we leave if we are killed.
+   if (replaces) old.GiveOwner(_temporary.Get());
+   out = writer;
 }
 
+// Whoever may write to the directory can put a link in a file's place at any time: what it leads to
+// must be neither written nor opened to others.
 void FileConfigBackend::Commit() {
    TAVRIK_ASSERT_TEXT(_writer, "_writer != __null");
-   _writer->Close();
+   std::string const text = _writer->ToString();
    _writer.Reset();
+   if (int const error = System::WriteAll(_temporary.Get(), text.data(), int(text.size())))
+      System::ThrowFileErrnoException(_temporaryPath, error);
    // A disk that loses its power may know the new name and not yet the text.
    if (fsync(_temporary.Get()) != 0) System::ThrowFileErrnoException(_temporaryPath, errno);
-   if (!File_Replace(_path.c_str(), _temporaryPath.c_str())) {
-      throw SystemException(SystemErrorCode());
+   System::Permissions old;
+   bool const isReady = !old.Read(_path.c_str()) || old.HandOver(_temporary.Get());
+   if (!isReady || rename(_temporaryPath.c_str(), _path.c_str()) != 0) {
+      int const error = errno;
+      Msg_Append(
+         "@&!*@*@(msg.filePosix.replaceRenameFailed)Failed to rename \"%s\" to \"%s\": %s\n",
+         _temporaryPath.c_str(), _path.c_str(), Err_Errno2String(error));
+      throw SystemException(error);
    }
+   _temporary.Reset();
    // The new text is in place. Where its name can't be synced, the system does that later.
    std::string const directory = std::filesystem::path(_path).parent_path();
    fsync(Descriptor(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).Get());
@@ -110,6 +129,11 @@ void FileConfigBackend::Commit() {
 
 void FileConfigBackend::Close() {
    ConfigBackend::Close();
+   DiscardTemporary();
+}
+
+void FileConfigBackend::DiscardTemporary() {
+   if (_temporary.IsOpen() && Stands(_temporaryPath, _temporary)) unlink(_temporaryPath.c_str());
    _temporary.Reset();
 }
 
@@ -120,9 +144,7 @@ void StringConfigBackend::CreateReader(Ref<Reader>& out) {
 }
 
 void StringConfigBackend::CreateWriter(Ref<Writer>& out) {
-   Ref<StringWriter> writer;
-   CreateStringWriter(writer);
-   out = writer;
+   CollectText(out);
 }
 
 void StringConfigBackend::Commit() {

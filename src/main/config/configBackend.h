@@ -31,9 +31,10 @@ protected:
 };
 
 // A file. The new text is written beside it, into a file with ".tmp" behind the name, and takes its
-// place when it is complete and on the disk. What a failed save leaves there the next one removes.
-// While another process saves the same file, opening it for writing waits; after half a minute it
-// throws InProgressException.
+// place when it is complete and on the disk. Owner, group and permissions stay as they were, as far
+// as the caller may give them. What a killed process leaves there the next save removes, if it may
+// open it. While another process saves the same file, opening it for writing waits; after half a
+// minute it throws InProgressException.
 class FileConfigBackend : public ConfigBackend {
 public:
    // A relative path counts from the working directory of this moment.
@@ -45,10 +46,11 @@ public:
 private:
    void CreateReader(Ref<Reader>& out) override;
    void CreateWriter(Ref<Writer>& out) override;
+   void DiscardTemporary();
 
    std::string const _path;
    std::string const _temporaryPath;
-   System::Descriptor _temporary;  // holds the lock on it until Close
+   System::Descriptor _temporary;  // holds the lock on it until it has its place or is removed
 };
 
 // The caller's text, which must live as long as the back end.

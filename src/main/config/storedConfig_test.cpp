@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <grp.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -17,6 +18,7 @@
 #include <tavrik/exception.h>
 #include <tavrik/system/systemException.h>
 
+#include "main/config/configBackend.h"
 #include "main/config/storedConfigTest.h"
 
 namespace Tavrik::Service {
@@ -42,7 +44,62 @@ TEST_F(StoredConfigTest, KeepsPermissionsAndNeverShowsMore) {
    directory.Write("config.tmp", "left by a crash");
    Set(config, {{"b", "\n"}});
    EXPECT_THROW(config->Flush(), InvalidArgumentException);
+   EXPECT_FALSE(std::filesystem::exists(path + ".tmp"));
+   FileConfigBackend backend(path);
+   Ref<Writer> writer;
+   backend.Open(writer);
    EXPECT_EQ(Permissions(path + ".tmp"), 0600u);
+}
+
+// Root changes a service's settings; the service must still read them, and nobody else.
+TEST_F(StoredConfigTest, StaysItsOwners) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   chmod(directory.Path().c_str(), 0777);
+   Store("a = \"1\"");
+   chmod(path.c_str(), 0640);
+   ASSERT_EQ(chown(path.c_str(), 1000, 1001), 0);
+   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "2"}});
+   struct stat status;
+   auto flush = [&](uid_t user) {
+      EXPECT_EQ(seteuid(user), 0);
+      config->Flush();
+      seteuid(0);
+      stat(path.c_str(), &status);
+      return std::pair(status.st_uid, status.st_gid);
+   };
+   EXPECT_EQ(flush(0), std::pair(1000u, 1001u));
+   EXPECT_EQ(Permissions(path), 0640u);
+
+   if (fork() == 0) {
+      FileConfigBackend backend(path);
+      Ref<Writer> writer;
+      backend.Open(writer);
+      _exit(0);  // as if it were killed
+   }
+   wait(nullptr);
+   ASSERT_TRUE(std::filesystem::exists(path + ".tmp"));
+   EXPECT_EQ(flush(1000).first, 1000u);
+
+   EXPECT_EQ(setegid(1002), 0);
+   setgroups(0, nullptr);
+   EXPECT_EQ(flush(1000), std::pair(1000u, 1002u));
+   EXPECT_EQ(Permissions(path), 0600u) << "the other group gains nothing";
+}
+
+// Root may save into a directory of a service's.
+TEST_F(StoredConfigTest, FollowsNoPlantedLink) {
+   std::string const other = directory.Write("other", "kept");
+   chmod(other.c_str(), 0600);
+   Store("old");
+   FileConfigBackend backend(path);
+   Ref<Writer> writer;
+   backend.Open(writer);
+   std::filesystem::remove(path + ".tmp");
+   std::filesystem::create_symlink(other, path + ".tmp");
+   writer->Write("new", 3);
+   backend.Commit();
+   EXPECT_EQ(directory.Read("other"), "kept");
+   EXPECT_EQ(Permissions(other), 0600u);
 }
 
 TEST_F(StoredConfigTest, LeavesAnotherSaversReadOnlyFileAlone) {
@@ -98,6 +155,7 @@ TEST_F(StoredConfigTest, AFailedWriteKeepsTheOldFile) {
    Set(config, {{"a", std::string(2000, 'x')}});
    EXPECT_THROW(config->Flush(), SystemException);
    EXPECT_EQ(Stored(), old);
+   EXPECT_FALSE(std::filesystem::exists(path + ".tmp"));
    Set(config, {{"a", "2"}});
    EXPECT_TRUE(config->Flush());
    EXPECT_EQ(Loaded(CreateFlatFileConfig), "a=2");

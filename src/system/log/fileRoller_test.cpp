@@ -54,6 +54,20 @@ TEST(CompressFile, ReplacesTheFileByAGzipFile) {
    EXPECT_THAT(directory.Names(), ElementsAre("file.gz"));
 }
 
+// Whoever collects the logs reads them through their group.
+TEST(CompressFile, KeepsOwnerAndMode) {
+   LogDirectory const directory;
+   std::string const source = directory.Write("file", "text");
+   uid_t const owner = geteuid() == 0 ? 1000 : geteuid();
+   ASSERT_EQ(chown(source.c_str(), owner, -1), 0);
+   chmod(source.c_str(), 0640);
+   CompressFile(source, source + ".gz");
+   struct stat status;
+   ASSERT_EQ(stat((source + ".gz").c_str(), &status), 0);
+   EXPECT_EQ(status.st_uid, owner);
+   EXPECT_EQ(status.st_mode & 07777, 0640u);
+}
+
 TEST(CompressFile, KeepsAFileThatItCannotReplace) {
    LogDirectory const directory;
    std::string text(300'000, 'x');

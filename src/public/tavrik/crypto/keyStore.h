@@ -22,8 +22,8 @@ public:
    // Their parents are trusted too.
    virtual RefList<Certificate> GetTrustedCertificates() = 0;
    // The file has to exist, and may be empty. What the store has takes the place of the same parts
-   // in the file, all at once or not at all; everything else there stays. Afterwards only its owner
-   // may read the file.
+   // in the file, all at once or not at all; everything else there stays. The file stays its
+   // owner's, as far as the caller may give it to him, and afterwards only he may read it.
    virtual void Save(std::string const& path, KeystoreFormat format) = 0;
 };
 

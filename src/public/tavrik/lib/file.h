@@ -56,7 +56,8 @@ TAVRIK_API int File_Unlink(char const* path);
 TAVRIK_API int File_UnlinkIfExists(char const* path);
 TAVRIK_API int File_UnlinkDelayed(char const* path);
 // Copies where it can't rename. Across file systems, and on a full one, a file at `newPath` stays
-// until the copy is whole, which then gets its owner and permissions, without set-id bits.
+// until the copy is whole. The copy gets its owner, group and permissions, at a new name those of
+// `oldPath`, as far as the caller may give them, and no set-id bits.
 TAVRIK_API Bool File_Rename(char const* oldPath, char const* newPath);
 // Puts `newPath`, with the old file's permissions, in the place of `oldPath`. It keeps its own
 // owner and group; where they differ from the old ones, it gets no set-id bits.

@@ -21,6 +21,7 @@ public:
    // read of it is there.
    virtual void Load() = 0;
    // Stores the whole tree. Failures throw and leave the stored one as it was, and so does a crash.
+   // A file keeps its owner and group, as far as the caller may give it to them.
    virtual bool Flush() = 0;
    virtual bool Refresh() = 0;
    virtual bool IsDirty() = 0;

@@ -1,16 +1,15 @@
-#include "lib/file/permissions.h"
+#include "posix/file/permissions.h"
 
 #include <linux/limits.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
-#include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
 
-namespace Tavrik::Lib {
+namespace Tavrik::System {
 
 static char constexpr kList[] = "system.posix_acl_access";
 
@@ -20,14 +19,24 @@ static bool HasNoList() {
 
 bool Permissions::Read(char const* path) {
    struct stat status;
-   if (stat(path, &status) != 0) return false;
+   _list.resize(XATTR_SIZE_MAX);
+   return stat(path, &status) == 0 &&
+          Take(status, getxattr(path, kList, _list.data(), _list.size()));
+}
+
+bool Permissions::Read(int descriptor) {
+   struct stat status;
+   _list.resize(XATTR_SIZE_MAX);
+   return fstat(descriptor, &status) == 0 &&
+          Take(status, fgetxattr(descriptor, kList, _list.data(), _list.size()));
+}
+
+bool Permissions::Take(struct stat const& status, ssize_t listSize) {
    _owner = status.st_uid;
    _group = status.st_gid;
    _mode = status.st_mode & 07777;
-   _list.resize(XATTR_SIZE_MAX);
-   ssize_t const size = getxattr(path, kList, _list.data(), _list.size());
-   _list.resize(size < 0 ? 0 : size);
-   return size >= 0 || HasNoList();
+   _list.resize(listSize < 0 ? 0 : listSize);
+   return listSize >= 0 || HasNoList();
 }
 
 void Permissions::DropSetIds() {
@@ -48,11 +57,15 @@ void Permissions::ForOtherGroup() {
    }
 }
 
+void Permissions::GiveOwner(int descriptor) {
+   if (fchown(descriptor, _owner, -1) != 0) _mode &= ~S_ISUID;
+   if (fchown(descriptor, -1, _group) != 0) ForOtherGroup();
+}
+
 // The mode comes last. A change of owner may clear some of its bits; and a new file may have
 // inherited a list from its folder, which the mode would open.
 bool Permissions::HandOver(int descriptor) {
-   if (fchown(descriptor, _owner, -1) != 0) _mode &= ~S_ISUID;
-   if (fchown(descriptor, -1, _group) != 0) ForOtherGroup();
+   GiveOwner(descriptor);
    bool const listed = _list.empty()
                           ? fremovexattr(descriptor, kList) == 0 || HasNoList()
                           : fsetxattr(descriptor, kList, _list.data(), _list.size(), 0) == 0;
@@ -66,6 +79,13 @@ bool Permissions::GiveTo(char const* path) {
    bool const listed = _list.empty() ? removexattr(path, kList) == 0 || HasNoList()
                                      : setxattr(path, kList, _list.data(), _list.size(), 0) == 0;
    return listed && chmod(path, _mode) == 0;
+}
+
+void CopyPermissions(int original, int copy) {
+   Permissions permissions;
+   if (!permissions.Read(original)) return;
+   permissions.DropSetIds();
+   permissions.HandOver(copy);
 }
 
 }
