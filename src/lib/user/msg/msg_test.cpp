@@ -1,5 +1,6 @@
 #include <tavrik/lib/msg.h>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <map>
@@ -8,9 +9,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "app/service/testApp.h"
 #include "lib/misc/heapText.h"
 #include "lib/misc/scratchDirectory.h"
 #include "lib/user/msg/testUser.h"
+#include "main/lib/installedApp.h"
 
 using namespace Tavrik::Lib;
 using testing::ElementsAre;
@@ -149,6 +152,27 @@ TEST(Msg, TheTerminalRepeatsUntilAnAnswerFits) {
    std::string const output = Terminal::Output();
    std::string const prompt = "Please choose a number [0-1]: ";
    EXPECT_THAT(output, HasSubstr(" Question:\nGo on?\n0) Yes\n1) No\n\n" + prompt + "\n" + prompt));
+}
+
+// An agent must go on when nobody is there.
+TEST(Msg, OnlyATerminalsUserPressesEnter) {
+   auto asksForEnter = [] {
+      testing::internal::CaptureStderr();
+      Msg_Post(MsgError, "@&!*@*@(msg.last)Last.\n");
+      return testing::internal::GetCapturedStderr().find("Press \"Enter\"") != std::string::npos;
+   };
+   {
+      Terminal const supervisor("\n");
+      EXPECT_FALSE(asksForEnter());
+      Terminal::Output();
+   }
+   int const terminal = posix_openpt(O_RDWR | O_NOCTTY);
+   if (terminal < 0 || grantpt(terminal) != 0 || unlockpt(terminal) != 0) GTEST_SKIP();
+   dup2(open(ptsname(terminal), O_RDWR | O_NOCTTY), STDIN_FILENO);
+   ASSERT_EQ(write(terminal, "\n\n", 2), 2);
+   EXPECT_TRUE(asksForEnter());
+   Tavrik::Service::InstallApp(new Tavrik::Service::TestApp);
+   EXPECT_FALSE(asksForEnter());
 }
 
 // Library code reports from all threads while others change the language.

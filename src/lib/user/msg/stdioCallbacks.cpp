@@ -1,5 +1,7 @@
 #include "lib/user/msg/stdioCallbacks.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <cstdio>
 #include <cstring>
@@ -10,6 +12,7 @@
 #include <tavrik/lib/productState.h>
 
 #include "lib/user/msg/messageText.h"
+#include "main/lib/installedApp.h"
 
 using namespace Tavrik::Lib;
 
@@ -38,8 +41,13 @@ void Prompt(int highest) {
    fflush(stdout);
 }
 
+// Nobody may be there to press it. And an application in a terminal's background would be stopped.
+bool MayWaitForEnter() {
+   return waitForEnter && isatty(STDIN_FILENO) && !Tavrik::Service::InstalledApp();
+}
+
 void MsgStdioPost(int type, char const*, char const* text) {
-   bool const wait = waitForEnter;
+   bool const wait = MayWaitForEnter();
    std::string const prompt =
       wait ? MsgLookUp("@&!*@*@(msg.msg.pressEnter)Press \"Enter\" to continue...") : "";
    fprintf(stderr, "\n\n%s %s:\n%s\n%s\n", ProductState_GetName(),

@@ -29,7 +29,8 @@ struct MsgCallbackList {
 
 TAVRIK_API void Msg_GetCallback(MsgCallbackList* callbacks);
 TAVRIK_API void Msg_SetCallback(MsgCallbackList const* callbacks);
-// Whether the built-in post callback waits for the Enter key.
+// Whether the built-in post callback waits for the Enter key at a terminal. In an application it
+// never does.
 TAVRIK_API void MsgSetPostStderrBlock(Bool block);
 
 // Button sets for Msg_Question: message id strings, ended by null.
