@@ -62,21 +62,32 @@ std::optional<Secret> OpenAsUser(KeyLocatorState* state, KeyLocator const* pair,
    return key ? OpenWithKey(state, pair, key.get()) : std::nullopt;
 }
 
+// A key that doesn't open the pair leaves the cache: else a mistyped passphrase would never be
+// asked for again.
+std::optional<Secret> OpenOrForget(KeyLocatorState* state, KeyLocator const* pair, CryptoKey* key) {
+   auto data = OpenWithKey(state, pair, key);
+   if (auto const& indirect = FinderOf(pair)->indirect; !data && state && indirect) {
+      state->cache.Forget(indirect->uniqueId, key);
+   }
+   return data;
+}
+
+std::optional<Secret> OpenFromCache(KeyLocatorState* state, KeyLocator const* pair) {
+   auto const& indirect = FinderOf(pair)->indirect;
+   KeyRef const key = indirect ? state->cache.Find(indirect->uniqueId) : nullptr;
+   return key ? OpenOrForget(state, pair, key.get()) : std::nullopt;
+}
+
 struct Followed {
    KeyRef key;
    std::optional<Secret> data;
 };
 
-// A key that doesn't open the pair leaves the cache: else a mistyped passphrase would never be
-// asked for again.
 Followed FollowAndOpen(KeyLocatorState* state, KeyLocator const* pair) {
    Followed result;
    if (KeyLocator_FollowExtract(state, FinderOf(pair), true, nullptr, nullptr, Out(result.key)))
       return result;
-   result.data = OpenWithKey(state, pair, result.key.get());
-   if (auto const& indirect = FinderOf(pair)->indirect; !result.data && state && indirect) {
-      state->cache.Forget(indirect->uniqueId, result.key.get());
-   }
+   result.data = OpenOrForget(state, pair, result.key.get());
    return result;
 }
 
@@ -91,6 +102,10 @@ std::optional<Secret> Open(KeyLocatorState* state, KeySafe const* safe,
       }
    }
    if (!state) return {};
+   // Nobody is asked for a key while another one is at hand.
+   for (KeyLocator const* pair : pairs) {
+      if (auto data = OpenFromCache(state, pair)) return std::move(*data);
+   }
    for (KeyLocatorType type : kAskingOrder) {
       for (KeyLocator const* pair : pairs) {
          if (FinderOf(pair)->type != type) continue;

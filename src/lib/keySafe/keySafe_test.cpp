@@ -98,6 +98,16 @@ TEST(KeySafe, AMistypedPassphraseIsAskedForAgain) {
    EXPECT_EQ(person.asked.size(), 2u);
 }
 
+TEST(KeySafe, WhoeverHasOpenedItIsNotAskedForTheOthersPassphrase) {
+   KeySafeUserRing ring = RingOf("mine");
+   KeySafeUserRing_AddPassphrase(&ring, "theirs");
+   std::string const text = Seal(ring);
+   Person person({"mine", "mine"});
+   EXPECT_EQ(Unseal(text, {}, &person.state), KEYSAFE_ERROR_SUCCESS);
+   EXPECT_EQ(Unseal(text, {}, &person.state), KEYSAFE_ERROR_SUCCESS);
+   EXPECT_EQ(person.asked.size(), 2u);
+}
+
 TEST(KeySafe, AsksForARoleBeforeAPassphraseAndFindsItsUsersAgain) {
    KeySafeUserRing ring;
    LocatorPtr role;
