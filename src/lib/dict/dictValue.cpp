@@ -8,6 +8,7 @@
 #include <tavrik/lib/str.h>
 
 #include "lib/misc/heapText.h"
+#include "lib/string/decimal.h"
 #include "lib/string/number32.h"
 
 using namespace Tavrik::Lib;
@@ -50,7 +51,13 @@ ParsedValue ParseLong(char const* text) {
 
 ParsedValue ParseDouble(char const* text) {
    char* end;
-   double const number = strtod(text, &end);
+   double number = ParseDecimal(text, &end);
+   // Earlier versions wrote what their process's locale has in the point's place.
+   if (*end) {
+      char* localEnd;
+      double const localNumber = strtod(text, &localEnd);
+      if (!*localEnd) number = localNumber, end = localEnd;
+   }
    return {{DictDouble, &number},
            *end ? "@&!*@*@(msg.dictionary.notFloat)Value `%s' for variable `%s' is not a valid "
                   "floating-point value.\n"
@@ -129,7 +136,7 @@ char const* DictValue::AsText() const {
       case DictLong:
          return Print("%d", std::get<int32_t>(_value));
       case DictDouble:
-         return Print("%g", std::get<double>(_value));
+         return Print("%s", DecimalText(std::get<double>(_value)).c_str());
       case DictTristate: {
          int32_t const value = std::get<int32_t>(_value);
          return value == kTristateDefault ? "default" : value == 1 ? "true" : "false";

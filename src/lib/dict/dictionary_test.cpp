@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "lib/misc/commaLocale.h"
 #include "lib/misc/heapText.h"
 #include "lib/misc/scratchDirectory.h"
 #include "lib/user/msg/testUser.h"
@@ -180,6 +181,18 @@ TEST_F(WordSizeDictionary, PacksAndPrintsAlike) {
    using namespace std::string_literals;
    EXPECT_EQ(std::string(buffer, size), "a\0\0-1294967296\0b\0\0000.1\0c\0\0001e+301\0d\0\1"s);
    EXPECT_EQ(Save(), "a = 3000000000\nb = 0.1\nc = \"1e+301\"\n\nd = \"\"\n");
+}
+
+TEST_F(DictionaryTest, DecimalNumbersIgnoreTheProcessLocale) {
+   if (!SpeakWithCommas()) GTEST_SKIP() << "no locale can be made here";
+   ASSERT_TRUE(Load("a = 0.5\nold = 1,5\nbad = 1.5,5\n"));
+   EXPECT_EQ(Dict_GetDouble(&dict, 0, "a"), 0.5);
+   EXPECT_EQ(Dict_GetDouble(&dict, 0, "old"), 1.5);
+   EXPECT_THAT(TestUser::seen, ElementsAre());
+   EXPECT_EQ(Dict_GetDouble(&dict, 0, "bad"), 1.5);
+   EXPECT_THAT(TestUser::seen, ElementsAre(HasSubstr("not a valid floating-point")));
+   Dict_SetDouble(&dict, 2.5, "old");
+   EXPECT_STREQ(Dict_GetAny(&dict, "", "old"), "2.5");
 }
 
 TEST_F(DictionaryTest, WordsMeanTruth) {

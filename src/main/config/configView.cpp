@@ -1,6 +1,5 @@
 #include "main/config/configView.h"
 
-#include <locale.h>
 #include <stdlib.h>
 
 #include <algorithm>
@@ -16,6 +15,7 @@
 #include <tavrik/stringUtil.h>
 #include <tavrik/system/guard.h>
 
+#include "lib/string/decimal.h"
 #include "lib/string/number32.h"
 
 namespace Tavrik::Service {
@@ -210,10 +210,8 @@ bool ConfigBase::ViewBase::Get(std::string const& path, long long* out) {
 bool ConfigBase::ViewBase::Get(std::string const& path, double* out) {
    std::string text;
    if (!Get(path, &text)) return false;
-   // A stored number means the same whatever language the process speaks.
-   static locale_t const cLocale = newlocale(LC_ALL_MASK, "C", nullptr);
    char* end;
-   double value = strtod_l(text.c_str(), &end, cLocale);
+   double value = Lib::ParseDecimal(text.c_str(), &end);
    RequireWhole(text, end, "Config value not a double");
    *out = value;
    return true;
@@ -256,9 +254,7 @@ void ConfigBase::ViewBase::Set(std::string const& path, bool value) {
 }
 
 void ConfigBase::ViewBase::Set(std::string const& path, double value) {
-   char text[32];  // as "%g" in the C locale
-   auto end = std::to_chars(std::begin(text), std::end(text), value, std::chars_format::general, 6);
-   Set(path, std::string(text, end.ptr));
+   Set(path, Lib::DecimalText(value));
 }
 
 bool ConfigBase::ViewBase::Unset(std::string const& path) {

@@ -1,4 +1,3 @@
-#include <clocale>
 #include <initializer_list>
 #include <string>
 #include <thread>
@@ -11,6 +10,7 @@
 #include <tavrik/exception.h>
 #include <tavrik/service/config.h>
 
+#include "lib/misc/commaLocale.h"
 #include "main/config/settingsText.h"
 
 namespace Tavrik::Service {
@@ -93,7 +93,7 @@ TEST(ConfigView, BooleansAreTwoWordsInAnyCase) {
 
 // A comma in place of the point would make a file unreadable under another language.
 TEST(ConfigView, DoublesIgnoreTheProcessLocale) {
-   std::setlocale(LC_ALL, "de_DE.UTF-8");
+   if (!Lib::SpeakWithCommas()) GTEST_SKIP() << "no locale can be made here";
    Settings settings;
    for (auto const& [value, expected] : std::vector<std::pair<double, std::string>>{
            {0.1, "0.1"}, {0.5, "0.5"}, {1e20, "1e+20"}, {1234567.0, "1.23457e+06"}}) {

@@ -19,6 +19,8 @@ enum DictType {
    DictString = 1,
    DictBool = 2,
    DictLong = 3,  // int32_t
+   // With a point in every locale. A comma, as earlier versions wrote it in some, is read as one
+   // only in those.
    DictDouble = 4,
    DictTristate = 5,  // int32_t: -1 default, 0 false, 1 true
    // Marks for Dictionary_Set: written ahead of the lines, left in clear text by encryption.
