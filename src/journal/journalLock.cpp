@@ -17,6 +17,7 @@ namespace {
 
 constexpr int64_t kPatienceMicroseconds = 5'000'000;
 constexpr char kReaders[] = ".READLOCK", kTurn[] = ".MULTILOCK";
+constexpr char const* kAllLocks[] = {kTurn, ".WRITELOCK", kReaders};
 constexpr useconds_t kShortestPause = 500, kLongestPause = 20'000;
 
 time_t SystemStart() {
@@ -59,28 +60,27 @@ void RemoveOldReaders(std::string const& path) {
 
 JournalLock::JournalLock(std::string path, Mode mode) : _path(std::move(path)), _mode(mode) {
    if (_mode == kRead) RemoveOldReaders(_path);
-   _result = Try();
-   int64_t const deadline = System::GetMonotonicTime() + kPatienceMicroseconds;
-   for (useconds_t pause = kShortestPause;
-        _result == kBusy && System::GetMonotonicTime() < deadline;
-        pause = std::min(2 * pause, kLongestPause)) {
-      usleep(pause);
-      _result = Try();
-   }
-   if (_result == kHeld) return;
-
-   bool removed = false;
-   for (char const* suffix : {kTurn, ".WRITELOCK", kReaders})
-      removed |= RemoveIfOlderThanSystem(_path + suffix);
-   if (removed) _result = Try();
+   bool const isBehindOldLock = std::ranges::any_of(kAllLocks, [&](char const* suffix) {
+      return IsOlderThanSystem(Lib::OpenLockFile(_path + suffix));
+   });
+   _result = TryPatiently();
+   if (_result == kHeld || !isBehindOldLock) return;
+   for (char const* suffix : kAllLocks) RemoveIfOlderThanSystem(_path + suffix);
+   // Others who waited for it may have removed it, and be quicker than we are.
+   _result = TryPatiently();
 }
 
 JournalLock::~JournalLock() {
    if (_result == kHeld) FileLock_Unlock(_path.c_str(), _mode == kRead);
 }
 
-JournalLock::Result JournalLock::Try() const {
-   return Result(FileLock_Lock(_path.c_str(), _mode == kRead));
+JournalLock::Result JournalLock::TryPatiently() const {
+   int64_t const deadline = System::GetMonotonicTime() + kPatienceMicroseconds;
+   for (useconds_t pause = kShortestPause;; pause = std::min(2 * pause, kLongestPause)) {
+      auto const result = Result(FileLock_Lock(_path.c_str(), _mode == kRead));
+      if (result != kBusy || System::GetMonotonicTime() >= deadline) return result;
+      usleep(pause);
+   }
 }
 
 }

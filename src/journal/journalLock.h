@@ -20,7 +20,7 @@ public:
 private:
    enum Result { kFailed = -1, kBusy = 0, kHeld = 1 };
 
-   Result Try() const;
+   Result TryPatiently() const;
 
    std::string const _path;
    Mode const _mode;

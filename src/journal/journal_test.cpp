@@ -15,6 +15,7 @@
 #include <tavrik/finally.h>
 #include <tavrik/lib/fileLock.h>
 
+#include "journal/journalLock.h"
 #include "lib/misc/callFilter.h"
 #include "lib/misc/scratchDirectory.h"
 #include "main/logger/capturedLog.h"
@@ -356,6 +357,22 @@ TEST_F(JournalTest, ALockFromBeforeTheSystemsStartIsRemoved) {
       EXPECT_EQ(CountFiles(directory.Path()), 1);
       EXPECT_EQ(Failure([&] { End(Reopen()); }), "none");
    }
+}
+
+// Others take their turn as soon as an old lock is gone.
+TEST_F(JournalTest, WaitsAgainBehindAnOldLock) {
+   std::string const path = directory.Write("j", Start("j"));
+   bool const isNobody = chown(directory.Path().c_str(), 65534, -1) == 0 && setuid(65534) == 0;
+   ASSERT_TRUE(isNobody || geteuid() != 0);
+   ASSERT_EQ(FileLock_Lock(path.c_str(), false), 1);
+   timespec const longAgo[] = {{1000, 0}, {1000, 0}};
+   std::string const old = directory.Write("j.MULTILOCK", "1\n");  // a process that we can't signal
+   utimensat(AT_FDCWD, old.c_str(), longAgo, 0);
+   std::jthread const other([&] {
+      usleep(200'000);
+      FileLock_Unlock(path.c_str(), false);
+   });
+   EXPECT_TRUE(JournalLock(path, JournalLock::kWrite).MayProceed());
 }
 
 // Else a new list, of readers that came just now, could be removed in its place.
