@@ -18,9 +18,11 @@ namespace Tavrik::Service {
 //    journal->DelJournal(provider.Get());
 //
 // After a crash JrnlFilePersistenceProvider::GetJournalFiles lists what was left: reopen each by
-// its file's name, read it, and delete it. Releasing a journal leaves its file. One whose process
-// was killed before the header was written has no steps either: reopening it throws, and
-// JrnlFilePersistenceProvider(path, logger, false).DeleteJournal() removes it.
+// its file's name, read it, and delete it. That would also delete what another process in the same
+// directory is still writing, such as a second instance: let one at a time use it. Releasing a
+// journal leaves its file. One whose process was killed before the header was written has no steps
+// either: reopening it throws, and JrnlFilePersistenceProvider(path, logger, false).DeleteJournal()
+// removes it.
 //
 // Steps and readings may come from any thread. A record has at most 8,192 bytes, that of a string
 // field 262,144: a longer step throws "Buffer is too small for serialization", one with an empty

@@ -8,7 +8,8 @@ extern "C" {
 
 // For the whole process, before its first lock. A process id of 0 or less means its own.
 // Advisory locks, flock(), need no files beside the locked one, but belong to the file and not to
-// its path. Saving replaces the file, as Dictionary_Write does: save last, right before the unlock.
+// its path: only one that exists can be locked. Saving replaces the file, as Dictionary_Write does:
+// save last, right before the unlock.
 TAVRIK_API void FileLock_Init(Bool useAdvisoryLocks, int32_t processId, int32_t reserved);
 
 // 1 locked, 0 held by someone else, -1 an error. May wait for two seconds while others lock or
