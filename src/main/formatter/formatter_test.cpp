@@ -1,3 +1,4 @@
+#include <atomic>
 #include <stdexcept>
 
 #include <gtest/gtest.h>
@@ -42,6 +43,10 @@ TEST(PrintFormatter, EachKindOfValue) {
    std::string const withNul("a\0b", 3);
    std::runtime_error const error("broken");
    System::DateTime const when(2024, 2, 29, 13, 5, 9.5);
+   enum Plain { some = -3 };
+   enum Wide : uint64_t { most = 18446744073709551615u };
+   std::atomic<int> const count = -4;
+   std::atomic<uint32_t> const size = 4294967295u;
    struct {
       PrintFormatter argument;
       std::string text;
@@ -55,6 +60,10 @@ TEST(PrintFormatter, EachKindOfValue) {
       {-2147483647 - 1, "-2147483648"},
       {4294967295u, "4294967295"},
       {int16_t(-5), "-5"},
+      {some, "-3"},
+      {most, "18446744073709551615"},
+      {PrintFormatter(count), "-4"},
+      {PrintFormatter(size), "4294967295"},
       {{5, "%02d"}, "05"},
       {{int64_t(255), "%Lx"}, "ff"},
       {1.5f, "1.500000"},

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <concepts>
 #include <cstdint>
 #include <exception>
 #include <initializer_list>
 #include <string>
+#include <type_traits>
 
 #include <tavrik/api.h>
 #include <tavrik/object.h>
@@ -47,10 +47,19 @@ public:
    PrintFormatter(char const* text) : PrintFormatter({.pointer = text}, nullptr, FormatString) {}
    PrintFormatter(std::string const& text)
       : PrintFormatter({.pointer = &text}, nullptr, FormatSTLString) {}
-   // All other integers, by their width and sign.
-   template <std::integral T>
-   PrintFormatter(T value, char const* conversion = nullptr)
-      : PrintFormatter(FromInteger(value, conversion)) {}
+   // Also what the language turns into numbers by itself, such as plain enumerations and atomics.
+   PrintFormatter(int value, char const* conversion = nullptr)
+      : PrintFormatter({.i32 = value}, conversion, FormatInt) {}
+   PrintFormatter(unsigned value, char const* conversion = nullptr)
+      : PrintFormatter({.u32 = value}, conversion, FormatUInt) {}
+   PrintFormatter(long long value, char const* conversion = nullptr)
+      : PrintFormatter({.i64 = value}, conversion, FormatLong) {}
+   PrintFormatter(unsigned long long value, char const* conversion = nullptr)
+      : PrintFormatter({.u64 = value}, conversion, FormatULong) {}
+   PrintFormatter(long value, char const* conversion = nullptr)
+      : PrintFormatter(Long(value), conversion) {}
+   PrintFormatter(unsigned long value, char const* conversion = nullptr)
+      : PrintFormatter(std::make_unsigned_t<Long>(value), conversion) {}
    PrintFormatter(char value, char const* conversion = nullptr)
       : PrintFormatter({.c = value}, conversion, FormatChar) {}
    PrintFormatter(float value, char const* conversion = nullptr)
@@ -86,20 +95,7 @@ public:
    static void FormatXmlNode(Writer* out, FormatValue const& value, char const* conversion);
 
 private:
-   template <std::integral T>
-   static PrintFormatter FromInteger(T value, char const* conversion) {
-      if constexpr (sizeof(T) == 8) {
-         if constexpr (std::signed_integral<T>)
-            return {{.i64 = value}, conversion, FormatLong};
-         else
-            return {{.u64 = value}, conversion, FormatULong};
-      } else {
-         if constexpr (std::signed_integral<T>)
-            return {{.i32 = value}, conversion, FormatInt};
-         else
-            return {{.u32 = value}, conversion, FormatUInt};
-      }
-   }
+   using Long = std::conditional_t<sizeof(long) == 8, long long, int>;
 
    FormatValue _value;
    char const* _conversion;
