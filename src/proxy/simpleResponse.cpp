@@ -1,7 +1,8 @@
 #include "proxy/simpleResponse.h"
 
 #include <tavrik/http/httpDate.h>
-#include <tavrik/system/clock.h>
+
+#include "system/time/timeOfDay.h"
 
 namespace Tavrik::Http {
 
@@ -9,7 +10,7 @@ static std::string FormatSimpleResponse(ResponseCode::Info const& status, std::s
                                         std::string const& body) {
    return MessageFormatter::ASPrint(
       "HTTP/1.1 %1 %2\r\nDate: %3\r\n%4Content-Type: text/html\r\nContent-Length: %5\r\n\r\n%6",
-      status.code, std::string(status.reason), HttpDateFormatter(System::GetRealTime()), fields,
+      status.code, std::string(status.reason), HttpDateFormatter(System::GetTimeOfDay()), fields,
       body.size(), body);
 }
 

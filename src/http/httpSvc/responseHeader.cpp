@@ -1,9 +1,9 @@
 #include "http/httpSvc/responseHeader.h"
 
 #include <tavrik/http/httpDate.h>
-#include <tavrik/system/clock.h>
 
 #include "http/http/httpHeaderConstants.h"
+#include "system/time/timeOfDay.h"
 
 namespace Tavrik::Http {
 
@@ -39,7 +39,7 @@ std::string ResponseHeader::ToString() {
 static std::string const& GetDate() {
    static thread_local int64_t second = -1;
    static thread_local std::string date;
-   int64_t const now = System::GetRealTime();
+   int64_t const now = System::GetTimeOfDay();
    if (now / 1000000 != second) {
       second = now / 1000000;
       date.clear();

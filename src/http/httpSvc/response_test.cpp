@@ -1,3 +1,7 @@
+#include <sys/time.h>
+
+#include <atomic>
+#include <ctime>
 #include <future>
 #include <vector>
 
@@ -5,8 +9,19 @@
 #include <tavrik/http/cookie.h>
 #include <tavrik/http/responseCode.h>
 
+#include "http/httpSvc/responseHeader.h"
 #include "http/httpSvc/testServer.h"
 #include "posix/socket/testStream.h"
+
+// When not 0, the host's clock shows this time.
+static std::atomic<time_t> sTimeOfDay = 0;
+
+extern "C" int gettimeofday(timeval* __restrict now, void* __restrict) noexcept {
+   timespec real;
+   clock_gettime(CLOCK_REALTIME, &real);
+   *now = {sTimeOfDay ? sTimeOfDay.load() : real.tv_sec, real.tv_nsec / 1000};
+   return 0;
+}
 
 namespace Tavrik::Http {
 
@@ -28,6 +43,13 @@ static std::string Shorten(std::string const& response) {
    while ((date = shortened.find("Date: ")) != std::string::npos)
       shortened.erase(date, shortened.find("\r\n", date) + 2 - date);
    return shortened;
+}
+
+TEST(HttpResponse, DateFollowsAClockThatIsSetBack) {
+   ResponseHeader head;
+   head.ToString();
+   sTimeOfDay = 784111777;
+   EXPECT_THAT(head.ToString(), testing::HasSubstr("\r\nDate: Sun, 6 Nov 1994 08:49:37 GMT\r\n"));
 }
 
 // The bytes on the wire, for each way to write a body and each kind of client.
