@@ -1,5 +1,6 @@
 #include "posix/descriptor.h"
 
+#include <fcntl.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -55,6 +56,16 @@ bool Stands(std::string const& name, Descriptor const& file) {
 
 bool TryLock(Descriptor const& file) {
    return flock(file.Get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+[[gnu::constructor]] void CoverStandardStreams() {
+   for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; ++stream) {
+      if (fcntl(stream, F_GETFD) != -1) continue;
+      // Takes the lowest free number, and never one that another thread has just opened. Children
+      // inherit it, for the same reason.
+      Descriptor nowhere(open("/dev/null", O_RDWR));
+      if (nowhere.Get() <= STDERR_FILENO) nowhere.Release();
+   }
 }
 
 void IgnoreBrokenPipes() {

@@ -57,6 +57,10 @@ bool Stands(std::string const& name, Descriptor const& file);
 // the file system can't lock, we do without.
 bool TryLock(Descriptor const& file);
 
+// Gives /dev/null to each of descriptors 0 to 2 that is closed: the next file to be opened would
+// get its number, and with it what is meant for the console.
+void CoverStandardStreams();
+
 // Makes writes to a pipe without a reader fail instead of ending the process. A host program's own
 // handler stays.
 void IgnoreBrokenPipes();

@@ -95,6 +95,25 @@ TEST(App, KnowsItsHostBeforeDescriptorsRunOut) {
    GetApp()->Exit();
 }
 
+// Else the next file or client gets what is meant for the console.
+TEST(NativeApp, LeavesNoStandardStreamClosed) {
+   constexpr char kStarted[] = "STARTED_WITHOUT_INPUT";
+   if (!getenv(kStarted)) {
+      setenv(kStarted, "1", true);
+      close(STDIN_FILENO);
+      execl("/proc/self/exe", "app_test", "--gtest_filter=NativeApp.LeavesNoStandardStreamClosed",
+            nullptr);
+   }
+   auto const getInput = [] {
+      std::error_code closed;
+      return std::filesystem::read_symlink("/proc/self/fd/0", closed);
+   };
+   EXPECT_EQ(getInput(), "/dev/null") << "when the library is loaded";
+   close(STDIN_FILENO);  // as a daemon does
+   InitApp();
+   EXPECT_EQ(getInput(), "/dev/null");
+}
+
 // The host program can tell of it in its log, and go on without settings.
 TEST(App, MalformedSettingsComeAfterLoggingAndThePool) {
    Lib::ScratchDirectory const directory;

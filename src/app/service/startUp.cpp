@@ -22,11 +22,13 @@
 #include "lib/misc/heapText.h"
 #include "lib/uuid/hostUuid.h"
 #include "main/lib/installedApp.h"
+#include "posix/descriptor.h"
 #include "posix/process/ReaperMgr.h"
 
 namespace Tavrik::Service {
 
 static Ref<AppImpl> InstallNewApp() {
+   System::CoverStandardStreams();  // again: a daemon may have closed them
    auto app = MakeRef<AppImpl>();
    if (!InstallApp(app.Get())) throw AlreadyInitializedException();
    return app;

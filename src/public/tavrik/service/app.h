@@ -118,6 +118,10 @@ TAVRIK_API App* GetApp();
 //
 // Whatever else the file holds is for the host program and its plug-ins: GetApp()->GetConfig().
 //
+// The console's log goes to descriptor 1, whatever file that is. /dev/null takes the place of each
+// of the descriptors 0 to 2 that is closed when the library is loaded or when the application
+// starts; don't close them afterwards.
+//
 // Start the program's own children with SysCommand or system(), and wait for others with waitpid()
 // for their ids. Anything else meets what the application has done to the process:
 // - While children are collected (see below), pclose() and wait() often find theirs gone and give a
