@@ -75,7 +75,8 @@ GroupDataInfoPosix::GroupDataInfoPosix(group const& row)
 
 UserDirectoryPosix::UserDirectoryPosix(std::string const& defaultPrincipal, bool isGroup)
    : _defaultPrincipal(defaultPrincipal), _defaultPrincipalIsGroup(isGroup) {
-   Service::GetApp()->GetAppLogger()->CreateLogger("UserDirectory", _logger);
+   if (Service::Logger* const logger = Service::GetApp()->GetAppLogger())
+      logger->CreateLogger("UserDirectory", _logger);
 }
 
 void UserDirectoryPosix::Authenticate(std::string& user, char const* password,

@@ -48,24 +48,26 @@ bool AppImpl::LookupObject(std::string const& name, Ref<Object>& object) {
    return true;
 }
 
-ChannelManager& AppImpl::GetChannels() {
-   if (!_channelManager) throw InvalidStateException();
-   return *_channelManager;
+Ref<ChannelManager> AppImpl::GetChannels() {
+   Ref<ChannelManager> const channels = Hold(_channelManager);
+   if (!channels) throw InvalidStateException();
+   return channels;
 }
 
 void AppImpl::CreateChannelReader(std::string const& name,
                                   Functor<void, ChannelReader*, Object*> const& callback, bool tree,
                                   Ref<ChannelReader>& reader) {
-   GetChannels().CreateChannelReader(name, callback, tree, reader);
+   GetChannels()->CreateChannelReader(name, callback, tree, reader);
 }
 
 void AppImpl::CreateChannelWriter(std::string const& name, Ref<ChannelWriter>& writer) {
-   GetChannels().CreateChannelWriter(name, writer);
+   GetChannels()->CreateChannelWriter(name, writer);
 }
 
 std::string AppImpl::ToString() {
+   Ref<ChannelManager> const channels = Hold(_channelManager);
    return ObjectImpl::ToString() + "\nChannel Manager:\n" +
-          (_channelManager ? _channelManager->ToString() : std::string());
+          (channels ? channels->ToString() : std::string());
 }
 
 void AppImpl::Run() {
@@ -73,17 +75,8 @@ void AppImpl::Run() {
    }
 }
 
-void AppImpl::SetThreadPool(Ref<System::ThreadPool> pool) {
-   Guard guard(*this);
-   _threadPool.Swap(pool);
-}
-
 void AppImpl::Stop() {
-   Ref<System::ThreadPool> pool;
-   {
-      Guard guard(*this);
-      pool = _threadPool;
-   }
+   Ref<System::ThreadPool> const pool = Hold(_threadPool);
    if (!pool || _isStopping.exchange(true)) return;
    OutstandingWork::RefuseMore();
    if (OutstandingWork::GetCount() == 0) return pool->RequestShutdown();
@@ -164,7 +157,8 @@ void AppImpl::AwaitPlugin(std::string const& name, Plugin& plugin) {
    }
 }
 
-// The destructors of plug-ins, messages and the like may still ask for the thread pool.
+// The destructors of plug-ins, messages and the like may still ask for the thread pool. The
+// settings stay for dedicated threads, which may go on for as long as the process.
 void AppImpl::ReleaseParts() {
    PluginMap plugins;
    {
@@ -172,12 +166,11 @@ void AppImpl::ReleaseParts() {
       plugins.swap(_plugins);
    }
    plugins.clear();
-   _channelManager.Reset();
-   _config.Reset();
+   Replace(_channelManager, {});
    _appLogger.Reset();
    if (_logManager) _logManager->ClearRegistry();
    _threadPool->DelistThisThread();
-   SetThreadPool(nullptr);
+   Replace(_threadPool, {});
    if (std::exchange(_impersonationStarted, false)) Impersonate::Shutdown();
    sExited = this;
 }

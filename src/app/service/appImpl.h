@@ -16,8 +16,8 @@
 namespace Tavrik::Service {
 
 // Start-up fills the references and Exit empties them, both on the main thread. The object's own
-// lock guards the plug-ins and the registered objects, and the thread pool where Stop may come at
-// the same time.
+// lock guards the plug-ins and the registered objects, and what other threads may ask for while
+// Exit lets it go: the thread pool in Stop, and the channels.
 class AppImpl : public System::LockableObjectImpl, public virtual App {
 public:
    // Starts everything but the plug-ins.
@@ -66,7 +66,7 @@ public:
 private:
    void CommonInit(std::string const& logDir, std::string const& logName, Logger* logger,
                    AppInfo* info);
-   ChannelManager& GetChannels();
+   Ref<ChannelManager> GetChannels();
    void TrackReferences();
    void EnterWorkingDirectory();
 
@@ -75,13 +75,24 @@ private:
    Ref<Plugin> LoadListedPlugin(std::string const& name, std::string const& path);
 
    int GetShutdownWaitSeconds();
-   // Stop, on another thread, may be looking for it.
-   void SetThreadPool(Ref<System::ThreadPool> pool);
    void ShutDownAfterOutstandingWork(System::ThreadPool& pool);
    bool AwaitPool(int64_t microseconds);
    void AwaitPlugins();
    void AwaitPlugin(std::string const& name, Plugin& plugin);
    void ReleaseParts();
+
+   template <class T>
+   Ref<T> Hold(Ref<T> const& part) {
+      System::Guard guard(*this);
+      return part;
+   }
+
+   // What `part` held goes without the lock.
+   template <class T>
+   void Replace(Ref<T>& part, Ref<T> with) {
+      System::Guard guard(*this);
+      part.Swap(with);
+   }
 
    // What `to` held goes without the lock.
    template <class Map>

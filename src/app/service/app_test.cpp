@@ -66,7 +66,6 @@ TEST(App, RunsUntilItIsStopped) {
    app->Exit();
    stopper.join();
    EXPECT_EQ(app->GetExitStatus(), 3);
-   EXPECT_EQ(app->GetConfig(), nullptr);
    app->Stop();
 }
 
@@ -155,8 +154,35 @@ TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
    reader->Close();
    settings.view->Set("app/shutdownWaitTimeInSecs", -1);
    app->Exit();
-   EXPECT_EQ(app->GetConfig(), nullptr);
    EXPECT_THROW(app->CreateChannelWriter("/late", writer), InvalidStateException);
+}
+
+// Nobody waits for dedicated threads.
+TEST(App, ServesThreadsThatGoOnAfterExit) {
+   InitApp();
+   App* const app = GetApp();
+   std::atomic<bool> exited = false;
+   std::promise<void> finished;
+   Ref<System::Thread> thread;
+   auto const work = [&] {
+      for (bool isLast = false; !isLast;) {
+         isLast = exited;
+         Ref<Config::View> settings;
+         app->GetConfig()->GetMainView(settings);
+         app->ToString();
+         try {
+            Ref<ChannelWriter> writer;
+            app->CreateChannelWriter("/late", writer);
+         } catch (InvalidStateException const&) {  // the application has gone
+         }
+      }
+      finished.set_value();
+   };
+   app->GetThreadPool()->CreateDedicatedThread(work, thread);
+   app->Stop();
+   app->Exit();
+   exited = true;
+   finished.get_future().wait();
 }
 
 std::string GetTestPlugin() {

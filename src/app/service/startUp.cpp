@@ -154,7 +154,7 @@ void AppImpl::CommonInit(std::string const& logDir, std::string const& logName, 
    Ref<System::ThreadPool> pool;
    System::GetSystemFactory()->CreateThreadPool(poolSettings.Get(), pool);
    pool->EnlistThisThread();
-   SetThreadPool(pool);
+   Replace(_threadPool, pool);
    System::Init(_mainView.Get());
    CreateSessionPool(_sessionPool);
 

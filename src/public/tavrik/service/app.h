@@ -32,8 +32,9 @@ class ChannelWriter;
 using PluginMap = std::map<std::string, std::pair<Ref<Plugin>, Ref<System::SharedLibrary>>>;
 
 // The root of an agent: one object per process, from which components reach everything that they
-// share. Plain pointers are borrowed, and null while the application starts. Any thread, unless
-// said otherwise.
+// share. Plain pointers are borrowed, and null while the application starts. The logger and the
+// thread pool are null again after a complete Exit, while dedicated threads may still be going on.
+// Any thread, unless said otherwise.
 class TAVRIK_API App : public virtual Object {
 public:
    virtual Logger* GetAppLogger() = 0;
@@ -78,8 +79,9 @@ public:
    // off then is logged.
    virtual void Stop() = 0;
    // Waits for the plug-ins, and for running work as long as "app/shutdownWaitTimeInSecs" says
-   // (15). Then it lets go of what start-up made, unless there is still work that may use it: the
-   // program may wait for that, call again, or end. After Run, on the same thread.
+   // (15). Then it lets go of what start-up made, but for the settings, unless there is still work
+   // that may use it: the program may wait for that, call again, or end. After Run, on the same
+   // thread.
    virtual void Exit() = 0;
 };
 
