@@ -2,27 +2,27 @@
 
 #include <utility>
 
-#include <tavrik/system/threadPool.h>
-
-#include "system/time/deadline.h"
+#include "posix/pool/threadPool.h"
 
 namespace Tavrik::System {
 
-static constinit thread_local int64_t sPatience = kNoDeadline;
+static constinit thread_local ShutdownPatience const* sLatest = nullptr;
 
-ShutdownPatience::ShutdownPatience(int64_t microseconds)
-   : _outer(std::exchange(sPatience, microseconds)) {}
+ShutdownPatience::ShutdownPatience(int64_t microseconds, Start start)
+   : _microseconds(microseconds), _start(start), _outer(std::exchange(sLatest, this)) {}
 
 ShutdownPatience::~ShutdownPatience() {
-   sPatience = _outer;
+   sLatest = _outer;
 }
 
 int64_t ShutdownPatience::GetLeft(int64_t start) {
    constexpr int64_t kLookAfter = 250'000;
-   if (sPatience == kNoDeadline) return kNoDeadline;
-   bool const isOver =
-      IsEnlisted() && GetThreadPool()->IsShuttingDown() && GetMonotonicTime() - start >= sPatience;
-   return isOver ? 0 : kLookAfter;
+   if (!sLatest || sLatest->_microseconds == kNoDeadline) return kNoDeadline;
+   if (!IsEnlisted()) return kLookAfter;
+   int64_t const shutdown = ThreadPoolPosix::GetThreadPoolPosix()->GetShutdownStart();
+   if (shutdown == kNoDeadline) return kLookAfter;
+   int64_t const spent = GetMonotonicTime() - (sLatest->_start == WithShutdown ? shutdown : start);
+   return spent >= sLatest->_microseconds ? 0 : kLookAfter;
 }
 
 }

@@ -11,7 +11,10 @@ namespace Tavrik::System {
 // Other threads wait on: for what the application may want to finish before it ends.
 class ShutdownPatience {
 public:
-   explicit ShutdownPatience(int64_t microseconds);
+   // What the patience begins with.
+   enum Start { WithWait, WithShutdown };
+
+   explicit ShutdownPatience(int64_t microseconds, Start start = WithWait);
    ShutdownPatience(ShutdownPatience const&) = delete;
    ShutdownPatience& operator=(ShutdownPatience const&) = delete;
    ~ShutdownPatience();
@@ -21,7 +24,9 @@ public:
    static int64_t GetLeft(int64_t start);
 
 private:
-   int64_t const _outer;
+   int64_t const _microseconds;
+   Start const _start;
+   ShutdownPatience const* const _outer;
 };
 
 }

@@ -189,6 +189,7 @@ void ThreadPoolPosix::RequestShutdown() {
 void ThreadPoolPosix::BeginShutdown() {
    {
       Guard guard(_workLock);
+      if (!_shuttingDown) _shutdownStart = GetMonotonicTime();
       _shuttingDown = true;
       CloseLanes();
       for (WorkerThread* worker : _sleepers) worker->wakeup->notify_one();

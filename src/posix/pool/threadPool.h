@@ -21,6 +21,7 @@
 #include "posix/pool/threadPoolSettings.h"
 #include "posix/pool/workQueue.h"
 #include "posix/thread/briefLock.h"
+#include "system/time/deadline.h"
 
 namespace Tavrik::System {
 
@@ -82,6 +83,9 @@ public:
    bool WaitShutdown(int64_t microseconds) override;
    void CreateDedicatedThread(Functor<void> const& function, Ref<Thread>& thread) override;
    void GetStats(PerfCounter::LwStatsBuilder& builder) override;
+
+   // The monotonic time at which the shutdown began; kNoDeadline before it.
+   int64_t GetShutdownStart() const { return _shutdownStart; }
 
    // ThreadRun returns false from now on, while the pool's own threads go on working.
    void DismissLentThreads();
@@ -208,8 +212,8 @@ private:
    std::atomic<bool> _areLanesOpen = false;  // changed with _workLock held
    Ref<PollContainer> _poller;
 
-   // Guards all that follows. The two atomic flags may be read without it. The lock of the
-   // container's timers and those of the lanes may be taken under it.
+   // Guards all that follows. What is atomic may be read without it. The lock of the container's
+   // timers and those of the lanes may be taken under it.
    alignas(64) BriefLock _workLock;
    std::atomic<bool> _shuttingDown = false;
    std::atomic<bool> _lentDismissed = false;
@@ -239,6 +243,7 @@ private:
    int _ownThreads = 0;
    std::optional<pthread_t> _lastToLeave;
    std::condition_variable _shutdownCondition;  // one of the two thread counts has become 0
+   std::atomic<int64_t> _shutdownStart = kNoDeadline;
 
    Statistics _statistics;
 };

@@ -14,6 +14,8 @@
 #include <tavrik/system/systemException.h>
 
 #include "main/logger/defaultLogger.h"
+#include "posix/pool/shutdownPatience.h"
+#include "posix/pool/threadPool.h"
 #include "posix/process/ReaperMgr.h"
 #include "posix/process/childProcess.h"
 #include "posix/socket/anonPipeStreamPosix.h"
@@ -21,18 +23,42 @@
 
 namespace Tavrik::System {
 
+// A healthy command may take hours. But a shutdown waits for the workers, so they wait for a child
+// only that much longer.
+class ChildPatience : ShutdownPatience {
+public:
+   ChildPatience()
+      : ShutdownPatience(ThreadPoolPosix::GetGroupOfThisThread() ? 15'000'000 : kNoDeadline,
+                         WithShutdown) {}
+
+   static bool IsOver() { return GetLeft(0) == 0; }
+};
+
 // The descriptor itself never blocks: the mode is that of the command's own reads and writes, not
 // of those who use the stream.
 class SysCommandPosix::Pipe : public AnonPipeStreamPosix {
 public:
    using AnonPipeStreamPosix::AnonPipeStreamPosix;
 
+   int Read(char* buffer, int length) override {
+      ChildPatience const patience;
+      if (IsGivenUp()) throw CanceledException();
+      return AnonPipeStreamPosix::Read(buffer, length);
+   }
+
+   void Write(char const* buffer, int length) override {
+      ChildPatience const patience;
+      if (IsGivenUp()) throw CanceledException();
+      AnonPipeStreamPosix::Write(buffer, length);
+   }
+
    // One read() or write(), as soon as there is something to move. Returns 0 or the error number.
    template <class Call, class Buffer>
    int Move(Call call, short event, Buffer* buffer, size_t size, int& moved) {
+      ChildPatience const patience;
       auto const descriptor = HoldDescriptor();
       if (!descriptor) return EBADF;
-      while (true) {
+      while (!IsGivenUp()) {
          ssize_t const result = call(descriptor->Get(), buffer, size);
          if (result >= 0) {
             moved = int(result);
@@ -42,9 +68,14 @@ public:
          if (errno != EAGAIN || !blocking) return errno;
          if (int error = descriptor->Wait(event)) return error;
       }
+      return ECANCELED;
    }
 
    std::atomic<bool> blocking = true;
+
+private:
+   // Also when there always is something to move. What an ended child has left can still be read.
+   bool IsGivenUp() { return ChildPatience::IsOver() && !HasPeerLeft(); }
 };
 
 namespace {
@@ -254,11 +285,12 @@ bool SysCommandPosix::ReadInt(CommandStream stream, char* buffer, int size, int&
    count = 0;
    Ref<Pipe> const pipe = GetPipe(stream);
    int const error = pipe ? pipe->Move(read, POLLIN, buffer, size, count) : EBADF;
-   if (error == 0 && count == 0) {
+   bool const isEnd = error == 0 && count == 0;
+   if (isEnd || error == ECANCELED) {  // many read on until the end
       Guard guard(_pipesLock);
       if (_pipes[PipeOf(stream)] == pipe) Eof(stream) = true;  // not when it was an earlier child's
-      return false;
    }
+   if (isEnd) return false;
    ++_ioxs;
    _bytesRX += count;
    if (error == 0) return true;

@@ -6,6 +6,8 @@
 #include <chrono>
 #include <thread>
 
+#include <tavrik/system/stream.h>
+
 #include "posix/process/ReaperMgr.h"
 #include "posix/process/testCommand.h"
 
@@ -48,6 +50,61 @@ TEST(SoakSysCommand, NoExitIsMissed) {
    siginfo_t info;
    EXPECT_EQ(waitid(P_ALL, 0, &info, WEXITED | WNOHANG | WNOWAIT), -1) << "a zombie";
    EXPECT_LE(CountDescriptors(), descriptors);
+}
+
+// Nobody stops a command that hangs or never ends. But what it says in its last seconds may matter,
+// and shutdown waits for workers only.
+TEST(SoakSysCommand, HoldsUpAShutdownForAWhile) {
+   ScopedPool pool;
+   std::vector<Ref<SysCommand>> commands;
+   auto const start = [&](std::string const& script) {
+      commands.push_back(MakeShell(script));
+      EXPECT_TRUE(commands.back()->Invoke(false)) << commands.back()->GetLastError();
+      return commands.back();
+   };
+   Ref<SysCommand> const hanging = start("sleep 10; echo late; exec sleep 1000"),
+                         endless = start("exec yes"), silent = start("exec sleep 1000"),
+                         deaf = start("exec sleep 1000"), healthy = start("sleep 18; echo done"),
+                         ended = start("echo left");
+   std::atomic<int> running = 0;
+   auto const work = [&](Functor<void> const& item) {
+      ++running;
+      pool->ScheduleWorkItem([&running, item = Functor<void>(item)] {
+         item.Invoke();
+         --running;
+      });
+   };
+   work([&] {
+      std::string all;
+      while (!hanging->EndOfStream(SysCommand::SC_STDOUT))
+         all += hanging->ReadLn(SysCommand::SC_STDOUT);
+      EXPECT_EQ(all, "late\n");
+   });
+   work([&] {
+      while (!endless->EndOfStream(SysCommand::SC_STDOUT)) endless->ReadLn(SysCommand::SC_STDOUT);
+   });
+   work([&] {
+      Ref<Stream> output;
+      silent->GetReadStream(SysCommand::SC_STDOUT, output);
+      char byte;
+      EXPECT_THROW(output->Read(&byte, 1), CanceledException);
+      EXPECT_EQ(ended->ReadLn(SysCommand::SC_STDOUT), "left\n");
+   });
+   work([&] { EXPECT_FALSE(deaf->Write(std::string(1000000, 'x'))); });
+   std::promise<std::string> heard;
+   Ref<Thread> thread;
+   pool->CreateDedicatedThread([&] { heard.set_value(healthy->ReadLn(SysCommand::SC_STDOUT)); },
+                               thread);
+
+   std::this_thread::sleep_for(1s);
+   auto const begin = Clock::now();
+   pool->RequestShutdown();
+   EXPECT_FALSE(pool->WaitShutdown(14'000'000));
+   EXPECT_EQ(running, 4);
+   pool.End();
+   EXPECT_LT(Clock::now() - begin, 17s);
+   EXPECT_EQ(heard.get_future().get(), "done\n");
+   for (Ref<SysCommand> const& command : commands) command->Kill();
 }
 
 // The reaper has to hear of the shutdown, whatever it is doing.

@@ -303,6 +303,26 @@ TEST(GenericStream, OnlyAWaitWithAPatienceEndsWithThePool) {
    EXPECT_EQ(read(), "ok");
 }
 
+// What has been waited for since long before may still need its time.
+TEST(GenericStream, APatienceCanBeginWithTheShutdown) {
+   ScopedPool pool;
+   Conversation talk;
+   int64_t ended;
+   std::thread reader([&, pool = pool.Get()] {
+      pool->EnlistThisThread();
+      ShutdownPatience const patience(200000, ShutdownPatience::WithShutdown);
+      char byte;
+      EXPECT_EQ(Try([&] { talk.stream->Read(&byte, 1); }), "Operation was canceled");
+      ended = GetMonotonicTime();
+      pool->DelistThisThread();
+   });
+   std::this_thread::sleep_for(std::chrono::milliseconds(400));
+   int64_t const start = GetMonotonicTime();
+   pool->RequestShutdown();
+   reader.join();
+   EXPECT_GE(ended - start, 200000);
+}
+
 TEST(GenericStream, TellsItsEndpoints) {
    int bound;
    Descriptor const listener = BindToFreePort(bound);

@@ -65,7 +65,9 @@ public:
                                     bool tree, Ref<ChannelReader>& reader) = 0;
    virtual void CreateChannelWriter(std::string const& name, Ref<ChannelWriter>& writer) = 0;
 
-   // Works for the thread pool until Stop. For the thread that started the application.
+   // Works for the thread pool until Stop, and to the end of what it is running then: a blocking
+   // call of the host program's own there, or system(), still holds it. For the thread that started
+   // the application.
    virtual void Run() = 0;
    // What the host program should end with; 0 unless set.
    virtual void SetExitStatus(int status) = 0;
