@@ -178,19 +178,18 @@ std::string TCPClientSocketPosix::ToString() {
                                              "ASYNC_CANCEL", "SYNC_CONNECT",  "SYNC_CANCEL",
                                              "CONNECTED",    "CLOSED"};
    State state;
-   SocketName attempt;
+   std::string attempt;
    std::shared_ptr<Exception> error;
    {
       Guard guard(*this);
       state = _state;
       auto const descriptor = HoldDescriptor();
-      if (descriptor && !_isConnected) attempt = SocketName(descriptor->Get());
+      attempt = DescribeSocket(descriptor && !_isConnected ? descriptor->Get() : -1);
       error = _error;
    }
    return MessageFormatter::ASPrint(
       "TCPClientSocket(this=%1, state=%2, _connectSocket=%3, error=%4) %5",
-      static_cast<void const*>(this), kStates[state], attempt.ToString(), error.get(),
-      ToStringInt());
+      static_cast<void const*>(this), kStates[state], attempt, error.get(), ToStringInt());
 }
 
 void FactoryParts::MakeTCPClientSocket(Ref<TCPClientSocket>& out) {

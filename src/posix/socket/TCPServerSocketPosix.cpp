@@ -122,16 +122,9 @@ void TCPServerSocketPosix::GetTCPBindingInfo(Ref<TCPBindingInfo>& out) {
 std::string TCPServerSocketPosix::ToString() {
    static constexpr char const* kStates[] = {
       "NEW", "LISTENING", "ASYNC_ACCEPT", "SYNC_ACCEPT", "ASYNC_CANCEL", "SYNC_CANCEL", "CLOSED"};
-   State state;
-   SocketName ipv4, ipv6;
-   {
-      Guard guard(*this);
-      state = _state;
-      ipv4 = SocketName(_ipv4Socket.fd);
-      ipv6 = SocketName(_ipv6Socket.fd);
-   }
-   return MessageFormatter::ASPrint("TCPServerSocket(%1, ipv4=%2, ipv6=%3)", kStates[state],
-                                    ipv4.ToString(), ipv6.ToString());
+   Guard guard(*this);
+   return MessageFormatter::ASPrint("TCPServerSocket(%1, ipv4=%2, ipv6=%3)", kStates[_state],
+                                    DescribeSocket(_ipv4Socket.fd), DescribeSocket(_ipv6Socket.fd));
 }
 
 void FactoryParts::MakeTCPServerSocket(Ref<TCPServerSocket>& out) {

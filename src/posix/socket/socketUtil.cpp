@@ -27,23 +27,6 @@ void Socket::Close() {
    function.Invoke(std::exchange(fd, -1));
 }
 
-SocketName::SocketName(int descriptor) : _descriptor(descriptor) {
-   if (descriptor == -1) return;
-   if (getsockname(descriptor, reinterpret_cast<sockaddr*>(&_address), &_length) != 0)
-      _error = errno;
-}
-
-std::string SocketName::ToString() const {
-   if (_descriptor == -1) return "TCP(null)";
-   if (_error == ENOTSOCK) return "TCP(descriptor is not open or not a socket)";
-   if (_error) return "TCP(Unknown Address Family)";
-   char host[NI_MAXHOST], service[NI_MAXSERV];
-   if (getnameinfo(reinterpret_cast<sockaddr const*>(&_address), _length, host, sizeof(host),
-                   service, sizeof(service), 0) != 0)
-      return "TCP(resolution failed)";
-   return MessageFormatter::ASPrint("TCP(fd=%1 name=%2:%3)", _descriptor, host, service);
-}
-
 static void SetOption(int descriptor, int level, int option) {
    int const on = 1;
    if (setsockopt(descriptor, level, option, &on, sizeof(on)) != 0)
@@ -138,6 +121,19 @@ static bool GetNumericNames(sockaddr const* address, socklen_t length, std::stri
    host = hostText;
    service = serviceText;
    return true;
+}
+
+std::string DescribeSocket(int descriptor) {
+   if (descriptor == -1) return "TCP(null)";
+   sockaddr_storage storage;
+   auto* const address = reinterpret_cast<sockaddr*>(&storage);
+   socklen_t length = sizeof(storage);
+   if (getsockname(descriptor, address, &length) != 0)
+      return errno == ENOTSOCK ? "TCP(descriptor is not open or not a socket)"
+                               : "TCP(Unknown Address Family)";
+   std::string host, service;
+   if (!GetNumericNames(address, length, host, service)) return "TCP(resolution failed)";
+   return MessageFormatter::ASPrint("TCP(fd=%1 name=%2:%3)", descriptor, host, service);
 }
 
 std::string GetEndpointText(sockaddr const* address, socklen_t length) {

@@ -43,19 +43,8 @@ struct Socket {
    Functor<void, int> closeFn;
 };
 
-// A socket's own address. Making one is quick; printing it looks names up, which is nothing to do
-// under a lock.
-class SocketName {
-public:
-   explicit SocketName(int descriptor = -1);
-   std::string ToString() const;
-
-private:
-   int _descriptor;
-   int _error = 0;
-   sockaddr_storage _address;
-   socklen_t _length = sizeof(_address);
-};
+// "TCP(fd=7 name=127.0.0.1:80)": a socket's own address, in numbers. Never fails.
+std::string DescribeSocket(int descriptor);
 
 // Unix-domain sockets don't know of such a delay, and stay as they are.
 void SetNoDelay(int descriptor);

@@ -200,8 +200,9 @@ TEST(TCPServerSocket, TakesOneAcceptAtATime) {
    std::vector<std::string> offPool;
    std::thread([&] { offPool = calls(); }).join();
    EXPECT_THAT(offPool, testing::ElementsAre("Wrong Thread", "Wrong Thread", "ok"));
+   // Nobody is asked for a name: that takes as long as a name server likes.
    EXPECT_THAT(server->ToString(), MatchesRegex("TCPServerSocket\\(LISTENING, ipv4=TCP\\(fd=[0-9]+ "
-                                                "name=.+:.+\\), ipv6=TCP\\(null\\)\\)"));
+                                                "name=127.0.0.1:[0-9]+\\), ipv6=TCP\\(null\\)\\)"));
 
    // Most servers accept the next connection from inside the functor.
    EndpointResult first, second;
@@ -376,9 +377,9 @@ TEST(TCPClientSocket, ConnectingHoldsNobodyUp) {
 }
 
 // Texts end up in logs, also when a socket has just gone.
-TEST(SocketName, AlwaysHasAText) {
-   EXPECT_EQ(SocketName().ToString(), "TCP(null)");
-   EXPECT_EQ(SocketName(12345).ToString(), "TCP(Unknown Address Family)");
+TEST(DescribeSocket, AlwaysHasAText) {
+   EXPECT_EQ(DescribeSocket(-1), "TCP(null)");
+   EXPECT_EQ(DescribeSocket(12345), "TCP(Unknown Address Family)");
    Descriptor const file(open("/", O_RDONLY | O_CLOEXEC));
-   EXPECT_EQ(SocketName(file.Get()).ToString(), "TCP(descriptor is not open or not a socket)");
+   EXPECT_EQ(DescribeSocket(file.Get()), "TCP(descriptor is not open or not a socket)");
 }
