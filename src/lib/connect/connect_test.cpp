@@ -74,6 +74,7 @@ TEST(Connect, LogsInAndLeavesTheServicesBytesOnTheSocket) {
    EXPECT_EQ(Cnx_GetKYVDisplayProtocol(&client.cnx), CnxDisplayVNC);
    EXPECT_STREQ(Cnx_GetHostId(&client.cnx), "127.0.0.1");
    EXPECT_FALSE(fcntl(Cnx_GetConnectionFD(&client.cnx, false), F_GETFL) & O_NONBLOCK);
+   EXPECT_TRUE(System::NoticesVanishedPeer(Cnx_GetConnectionFD(&client.cnx, false)));
    EXPECT_EQ(client.ReadToEnd(), "HELLO");
 }
 

@@ -234,6 +234,7 @@ TEST(TcpListener, TellsThePeersAddress) {
    ASSERT_TRUE(Cnx_CompleteAsyncOperation(&listener, &accepted));
    EXPECT_STREQ(Cnx_GetIPAddress(&accepted), "127.0.0.1");
    EXPECT_EQ(Cnx_GetUsername(&accepted), nullptr);
+   EXPECT_TRUE(System::NoticesVanishedPeer(accepted.connection.Get()));
 }
 
 }

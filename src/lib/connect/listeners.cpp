@@ -49,6 +49,7 @@ bool ListenOnPort(int port, CnxConnection& listener) {
       return CnxSetError(listener, CnxErrorNetwork, "Cannot bind to port %d: %s", port,
                          Err_ErrString());
    }
+   SwitchOn(opened.Get(), SOL_SOCKET, SO_KEEPALIVE);  // for what it accepts
    if (listen(opened.Get(), kTcpBacklog) != 0) {
       return CnxSetError(listener, CnxErrorNetwork, "Cannot set up listen queue on port %d: %s",
                          port, Err_ErrString());

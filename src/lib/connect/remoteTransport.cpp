@@ -46,6 +46,7 @@ bool CnxOpenTCPSocket(CnxConnection& cnx, char const* host, int port) {
       } else {
          // A command follows the end of a handshake, and must not wait for its acknowledgement.
          SwitchOn(opened.Get(), IPPROTO_TCP, TCP_NODELAY);
+         SwitchOn(opened.Get(), SOL_SOCKET, SO_KEEPALIVE);
          BeginExchange(cnx, std::move(opened));
          return true;
       }

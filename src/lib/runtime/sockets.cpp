@@ -13,8 +13,12 @@ using Tavrik::System::Descriptor;
 
 static constexpr int kBacklog = 5;
 
+// Peers that vanish are noticed; so are those of the connections that it accepts.
 static Descriptor NewSocket() {
-   return Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP));
+   Descriptor made(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP));
+   int const on = 1;
+   if (made.IsOpen()) setsockopt(made.Get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+   return made;
 }
 
 static int Failed(char const** out, char const* text, int error = errno) {

@@ -3,6 +3,10 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include "posix/socket/testLoopback.h"
+
+using namespace Tavrik::System;
+
 TEST(Sockets, FailuresNameTheirStepAndHaveANumber) {
    int port = 0, listening, other;
    char const* text = nullptr;
@@ -20,4 +24,14 @@ TEST(Sockets, FailuresNameTheirStepAndHaveANumber) {
 
    Sockets_Close(listening);
    EXPECT_EQ(Sockets_Accept(listening, &other), EBADF);
+}
+
+TEST(Sockets, AnAcceptedOneNoticesThatItsPeerVanishes) {
+   int port = 0, listening, accepted;
+   char const* text = nullptr;
+   ASSERT_EQ(Sockets_Listen(&port, &text, &listening), 0);
+   Descriptor const listener(listening), client = NewTcpSocket();
+   ASSERT_TRUE(ConnectToLoopback(client.Get(), port));
+   ASSERT_EQ(Sockets_Accept(listening, &accepted), 0);
+   EXPECT_TRUE(NoticesVanishedPeer(Descriptor(accepted).Get()));
 }

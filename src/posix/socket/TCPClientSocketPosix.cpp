@@ -36,6 +36,7 @@ void TCPClientSocketPosix::ConnectStart(Ref<IpAddresses> const& addresses,
          continue;
       }
       SetNoDelay(attempt.fd);
+      SetKeepAlive(attempt.fd);
       if (connect(attempt.fd, address->ai_addr, address->ai_addrlen) != 0 && errno != EINPROGRESS) {
          error = errno;
          continue;

@@ -29,6 +29,7 @@ static Socket CreateInt(int family, char const* familyName, std::string const& h
    TAVRIK_LOG(GetTCPLog(), info, "socket(%1(%2), SOCK_STREAM, 0) returns %3", family, familyName,
               made.fd);
    SetReuseAddr(made.fd);
+   SetKeepAlive(made.fd);
    return made;
 }
 

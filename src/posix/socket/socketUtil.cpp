@@ -45,6 +45,10 @@ void SetReuseAddr(int descriptor) {
    SetOption(descriptor, SOL_SOCKET, SO_REUSEADDR);
 }
 
+void SetKeepAlive(int descriptor) {
+   SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE);
+}
+
 void SetIPv4MappedOff(int descriptor) {
    try {
       SetOption(descriptor, IPPROTO_IPV6, IPV6_V6ONLY);

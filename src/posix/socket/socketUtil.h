@@ -49,6 +49,9 @@ std::string DescribeSocket(int descriptor);
 // Unix-domain sockets don't know of such a delay, and stay as they are.
 void SetNoDelay(int descriptor);
 void SetReuseAddr(int descriptor);
+// The system then asks a silent peer now and then, and fails the connection when that has vanished.
+// What a listening socket accepts is born with it.
+void SetKeepAlive(int descriptor);
 // An IPv6 socket then leaves the same port of IPv4 to another one.
 void SetIPv4MappedOff(int descriptor);
 // Makes an urgent byte on a Unix-domain socket one like all others. There it would keep the socket

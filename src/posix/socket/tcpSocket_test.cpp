@@ -9,6 +9,7 @@
 
 #include "posix/pool/testPool.h"
 #include "posix/socket/socketUtil.h"
+#include "posix/socket/testLoopback.h"
 #include "posix/socket/testStream.h"
 
 using namespace Tavrik;
@@ -113,6 +114,9 @@ TEST(TCPSocket, ConnectsStreamsOverBothFamilies) {
             client->Connect(host, listener.GetPort());
             listener.server->Accept(accepted);
          }
+         for (Stream* end : {accepted.Get(), Ref<Stream>(client).Get()})
+            EXPECT_TRUE(
+               NoticesVanishedPeer(NarrowToType<StreamBase>(end)->HoldDescriptor()->Get()));
          client->Write("ping", 4);
          EXPECT_EQ(Read(accepted.Get()), "ping");
          accepted->Write("pong", 4);

@@ -29,6 +29,14 @@ inline bool ConnectToLoopback(int socket, int port) {
    return connect(socket, reinterpret_cast<sockaddr const*>(&address), sizeof(address)) == 0;
 }
 
+// A peer without power or network sends no end: the system has to ask now and then.
+inline bool NoticesVanishedPeer(int socket) {
+   int isOn = 0;
+   socklen_t size = sizeof(isOn);
+   EXPECT_EQ(getsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &isOn, &size), 0);
+   return isOn;
+}
+
 // A bare socket that doesn't listen yet.
 inline Descriptor BindToFreePort(int& port) {
    Descriptor bound = NewTcpSocket();

@@ -3,7 +3,8 @@
 #include <tavrik/lib/basicTypes.h>
 
 // Plain IPv4 TCP sockets. Results are 0 or the error number; the texts that come with a failure are
-// constants. Descriptors close on exec, and are -1 after a failure. Any thread.
+// constants. Descriptors close on exec, and are -1 after a failure. Peers that vanish are noticed
+// (SO_KEEPALIVE). Any thread.
 
 extern "C" {
 

@@ -4,6 +4,8 @@
 
 #include <tavrik/system/serverSocket.h>
 
+// The connections of both notice a peer that has lost its power or network, after as long a silence
+// as the system has set for that (SO_KEEPALIVE).
 namespace Tavrik::System {
 
 // Listens on one socket per address family, IPv4 and IPv6. Whoever accepts has to be enlisted in a
