@@ -187,13 +187,7 @@ void SSLServerSocketImpl::Report(Ref<SSLStream> const& stream, Outcome const& ou
 }
 
 void SSLServerSocketImpl::Deliver(AcceptFunctor const& done, Outcome const& outcome) {
-   if (done.IsNull()) return;
-   try {
-      done.Invoke(this, outcome.error.get(), outcome.stream.Get());
-   } catch (Exception& thrown) {
-      if (!outcome.stream) throw;
-      done.Invoke(this, &thrown, nullptr);
-   }
+   if (!done.IsNull()) done.Invoke(this, outcome.error.get(), outcome.stream.Get());
 }
 
 void SSLServerSocketImpl::Close() {

@@ -110,6 +110,18 @@ TEST(SslServerSocket, TimeoutNamesBothEnds) {
    AwaitEnd(second);
 }
 
+TEST(SslServerSocket, FunctorThatThrowsIsNotCalledAgain) {
+   TlsHost host;
+   Listener listener;
+   std::atomic<int> calls = 0;
+   listener.socket->AsyncAccept([&](auto...) {
+      calls++;
+      throw InvalidStateException();
+   });
+   AwaitEnd(listener.ConnectAndShake());
+   EXPECT_EQ(calls, 1);
+}
+
 TEST(SslServerSocket, PoolThatEndsLetsGoOfTheCaller) {
    TlsHost host;
    auto const caller = std::make_shared<int>();
