@@ -2,6 +2,8 @@
 
 #include <poll.h>
 
+#include <new>
+
 #include <tavrik/finally.h>
 #include <tavrik/lib/connectUnix.h>
 #include <tavrik/system/guard.h>
@@ -14,6 +16,7 @@
 #include "lib/misc/rootRights.h"
 #include "main/logger/defaultLogger.h"
 #include "ssl/handshakes.h"
+#include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::Authd {
 
@@ -25,9 +28,6 @@ using System::Stream;
 namespace {
 
 constexpr size_t kMaxUnderWay = 256;
-// When accept() fails, mostly for lack of descriptors, the sender goes on waiting. A server that
-// heard of it at once and accepted again would do nothing else.
-constexpr int64_t kPauseMicroseconds = 100'000;
 
 // The log has the reason.
 AuthdException NoHandOver() {
@@ -46,7 +46,7 @@ void LogAccepted(Stream& stream) {
    Ref<System::BindingInfo> local, peer;
    try {
       stream.GetBindingInfo(typeid(System::TCPBindingInfo), local, peer);
-   } catch (Exception const&) {
+   } catch (std::exception const&) {
       return;  // the client has gone, as the first read will tell
    }
    if (auto const tcp = dynamic_cast<System::TCPBindingInfo*>(peer.Get())) {
@@ -159,7 +159,7 @@ std::optional<Listener::Outcome> Listener::AwaitOutcome() {
    }
    if (receiver) return ReceiveHere(receiver);
    if (error != EAGAIN) {
-      socket->Wait(0, System::DeadlineAfter(kPauseMicroseconds));
+      socket->Wait(0, System::DeadlineAfter(System::kShortPause));
       return Failure(NoHandOver());
    }
    error = socket->Wait(POLLIN, deadline);
@@ -250,13 +250,27 @@ void Listener::AbandonOverdue() {
 }
 
 void Listener::IOSignalled(Seat const& seat) {
-   try {
+   {
       Guard guard(*this);
       _pollItem.Reset();
-      TakeSenders(seat);
+   }
+   ContinueAccepting(seat);
+}
+
+void Listener::ContinueAccepting(Seat const& seat) {
+   try {
+      Guard guard(*this);
+      if (!_pollItem) TakeSenders(seat);
+   } catch (std::bad_alloc const&) {
+      ContinueSoon(seat);
    } catch (Exception const& error) {
       Deliver(seat, Failure(error));
    }
+}
+
+void Listener::ContinueSoon(Seat const& seat) {
+   System::TryAgainSoon(
+      [&] { return [self = Ref<Listener>(this), seat] { self->ContinueAccepting(seat); }; });
 }
 
 void Listener::TakeSenders(Seat const& seat) {
@@ -265,7 +279,7 @@ void Listener::TakeSenders(Seat const& seat) {
       if (!receiver && errno == EAGAIN) return WatchSocket(seat);
       if (!receiver) {
          return GetThreadPool()->ScheduleTimer(
-            [self = Ref<Listener>(this), seat] { self->PauseEnded(seat); }, kPauseMicroseconds,
+            [self = Ref<Listener>(this), seat] { self->PauseEnded(seat); }, System::kShortPause,
             _pollItem);
       }
       Finally forget([&] { _receiving.erase(receiver); });
@@ -286,10 +300,15 @@ void Listener::PauseEnded(Seat const& seat) {
 void Listener::SenderSignalled(Seat const& seat, Receiver const& receiver) {
    std::optional<Outcome> outcome;
    try {
+      Finally forget([&] {
+         Guard guard(*this);
+         _receiving.erase(receiver);
+      });
       outcome = Advance(seat, receiver);
+      forget.Dismiss();
+   } catch (std::bad_alloc const&) {
+      return ContinueSoon(seat);
    } catch (Exception const& error) {
-      Guard guard(*this);
-      _receiving.erase(receiver);
       outcome = Failure(error);
    }
    if (outcome) Deliver(seat, std::move(outcome));
@@ -320,6 +339,9 @@ std::optional<Listener::Outcome> Listener::Advance(Seat const& seat, Receiver co
          });
    } catch (Exception const& error) {
       return EndHandshake(secured.Get(), &error);
+   } catch (std::bad_alloc const&) {
+      EndHandshake(secured.Get(), nullptr);
+      throw;
    }
    return std::nullopt;
 }

@@ -62,6 +62,8 @@ private:
 
    // On workers.
    void IOSignalled(Seat const& seat);
+   void ContinueAccepting(Seat const& seat);
+   void ContinueSoon(Seat const& seat);
    void PauseEnded(Seat const& seat);
    void SenderSignalled(Seat const& seat, Receiver const& receiver);
    std::optional<Outcome> Advance(Seat const& seat, Receiver const& receiver);

@@ -158,7 +158,7 @@ void ProxySvcImpl::StartAccept() {
    if (_socket) _socket->AsyncAccept(MakeFunctor(this, &ProxySvcImpl::AcceptHttpConn));
 }
 
-void ProxySvcImpl::LogAcceptFailure(Exception const& error) {
+void ProxySvcImpl::LogAcceptFailure(std::exception const& error) {
    TAVRIK_LOG(_logger, warning, "Accept on client connection failed: %1", error.what());
 }
 

@@ -39,7 +39,7 @@ private:
    void SetUpTls(Ssl::SSLContext* sslContext);
 
    void StartAccept() override;
-   void LogAcceptFailure(Exception const& error) override;
+   void LogAcceptFailure(std::exception const& error) override;
    void AcceptHttpConn(System::ServerSocket* socket, Exception* error, System::Stream* stream);
    void StartHandshake(System::Stream* stream);
    void HandshakeFailed(Exception const& error, std::string const& streamText,

@@ -176,8 +176,8 @@ private:
    private:
       void AcceptDone(ServerSocket*, Exception* error, Stream* stream) {
          if (dynamic_cast<CanceledException*>(error)) return LogEnd();
+         Finally next([this] { ContinueAccepting(); });  // whatever becomes of this one
          error ? ReportAcceptFailure(*error) : _service->Admit(stream);
-         ContinueAccepting();
       }
 
       void StartAccept() override {
@@ -193,7 +193,7 @@ private:
          TAVRIK_LOG(_service->_logger, info, "Socket closed, not issuing another Accept");
       }
 
-      void LogAcceptFailure(Exception const& failure) override {
+      void LogAcceptFailure(std::exception const& failure) override {
          TAVRIK_LOG(_service->_logger, error, "Failed to accept: %1", failure.what());
       }
 

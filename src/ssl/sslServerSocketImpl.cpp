@@ -1,10 +1,13 @@
 #include "ssl/sslServerSocketImpl.h"
 
+#include <new>
+
 #include <tavrik/finally.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/threadPool.h>
 
 #include "ssl/handshakes.h"
+#include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::Ssl {
 
@@ -123,22 +126,39 @@ void SSLServerSocketImpl::DeliverKept(AcceptFunctor const& done) {
    Deliver(done, outcome);
 }
 
-// The next accept comes first. When there is none, whoever waits has to hear why.
 void SSLServerSocketImpl::AcceptDone(Seat const& seat, Exception* error, System::Stream* accepted) {
-   Outcome failure{Copy(error)};
-   AcceptFunctor done;
    {
       Guard guard(*this);
       _isAccepting = false;
+   }
+   ContinueAccepting(seat, error);
+   if (accepted)
+      StartHandshake(accepted);
+   else if (!error)
+      Report({}, {});
+}
+
+// The next accept comes first. When there is none, whoever waits has to hear why.
+void SSLServerSocketImpl::ContinueAccepting(Seat const& seat, Exception const* error) {
+   Outcome failure;
+   AcceptFunctor done;
+   try {
+      failure.error = Copy(error);
+      Guard guard(*this);
       try {
          if (!error && MayAccept()) StartAccept(seat);
       } catch (Exception const& thrown) {
          failure.error = CopyConnectionError(&thrown);
       }
       if (_isClosed) failure.error = std::make_shared<CanceledException>();
-      if (failure.error || !accepted) done = Offer(failure);
+      if (failure.error) done = Offer(failure);
+   } catch (std::bad_alloc const&) {
+      return System::TryAgainSoon([&] {
+         return [self = Ref<SSLServerSocketImpl>(this), seat] {
+            self->ContinueAccepting(seat, nullptr);
+         };
+      });
    }
-   if (accepted) StartHandshake(accepted);
    Deliver(done, failure);
 }
 
@@ -151,6 +171,9 @@ void SSLServerSocketImpl::StartHandshake(System::Stream* accepted) {
    } catch (Exception const& error) {
       accepted->Close();
       Report(stream, {CopyConnectionError(&error)});
+   } catch (std::bad_alloc const&) {
+      Dismiss(stream);
+      throw;
    }
 }
 
@@ -170,7 +193,10 @@ void SSLServerSocketImpl::Dismiss(Ref<SSLStream> const& stream) {
 }
 
 void SSLServerSocketImpl::HandshakeDone(SSLStream* stream, Exception* error) {
-   if (error) stream->Close();
+   if (error) {
+      stream->Close();
+      Dismiss(stream);
+   }
    Report(stream, {CopyConnectionError(error), error ? nullptr : stream});
 }
 

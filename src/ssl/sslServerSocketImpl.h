@@ -38,6 +38,7 @@ private:
    std::optional<Outcome> AwaitKept();
    void DeliverKept(AcceptFunctor const& done);
    void AcceptDone(Seat const& seat, Exception* error, System::Stream* accepted);
+   void ContinueAccepting(Seat const& seat, Exception const* error);
    void StartHandshake(System::Stream* accepted);
    Ref<SSLStream> Admit(System::Stream* accepted);
    void Dismiss(Ref<SSLStream> const& stream);

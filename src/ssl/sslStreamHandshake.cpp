@@ -1,3 +1,5 @@
+#include <new>
+
 #include <tavrik/finally.h>
 #include <tavrik/ssl/sslContext.h>
 #include <tavrik/system/threadPool.h>
@@ -7,6 +9,7 @@
 #include "ssl/peerVerification.h"
 #include "ssl/sslStreamImpl.h"
 #include "system/log/lineLimit.h"
+#include "system/stream/tryAgainSoon.h"
 
 // A stream's handshakes: a step of OpenSSL's, send what it has said, wait for the peer, and again.
 namespace Tavrik::Ssl {
@@ -255,21 +258,34 @@ private:
       Guard guard(_owner);
       if (_isCutOff) return;
       try {
-         work();
-      } catch (Exception const& error) {
+         try {
+            work();
+         } catch (Exception const& error) {
+            _isCutOff = true;
+            _owner->FailTransport(Role::Server, _progress, logFormat, error);
+         }
+      } catch (std::bad_alloc const&) {
          _isCutOff = true;
-         _owner->FailTransport(Role::Server, _progress, logFormat, error);
+         LackMemory();
       }
    }
+
+   // The text is short enough to need none.
+   void LackMemory() { _progress = {.isOver = true, .failure = "Out of memory"}; }
 
    void End() {
       if (_timer) _timer->Cancel();
       std::unique_ptr<Exception> failure;
       try {
-         Guard guard(_owner);
-         _owner->EndHandshake(Role::Server, _progress);
-      } catch (Exception const& error) {
-         failure.reset(error.Clone());
+         try {
+            Guard guard(_owner);
+            _owner->EndHandshake(Role::Server, _progress);
+         } catch (Exception const& error) {
+            failure.reset(error.Clone());
+         }
+      } catch (std::bad_alloc const&) {
+         LackMemory();
+         return System::TryAgainSoon([this] { return MakeFunctor(this, &AsyncHandshake::End); });
       }
       _done.Invoke(_owner.Get(), failure.get());
    }

@@ -184,7 +184,7 @@ bool HttpSvcImpl::WaitForFirstRequest(System::Stream& stream) {
    }
 }
 
-void HttpSvcImpl::LogAcceptFailure(Exception const& error) {
+void HttpSvcImpl::LogAcceptFailure(std::exception const& error) {
    TAVRIK_LOG(_logger, error, "%1 accept failure - no read scheduled: ,%2%3", "AcceptHttpConn",
               error.what(), typeid(error).name());
 }

@@ -114,7 +114,7 @@ private:
    // With the lock held, before the table changes.
    HandlerTable& ChangeHandlers();
    void StartAccept() override;
-   void LogAcceptFailure(Exception const& error) override;
+   void LogAcceptFailure(std::exception const& error) override;
    // False when the stream can't wait.
    bool WaitForFirstRequest(System::Stream& stream);
 

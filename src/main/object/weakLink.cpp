@@ -30,9 +30,7 @@ void WeakLinkImpl::Detach() {
    _object = nullptr;
 }
 
-WeakLinkableImplPrivate::~WeakLinkableImplPrivate() {
-   TAVRIK_ASSERT_TEXT(_link != nullptr, "__null != _link");
-}
+WeakLinkableImplPrivate::~WeakLinkableImplPrivate() = default;
 
 void WeakLinkableImplPrivate::Init(ObjectImpl* object) {
    TAVRIK_ASSERT_TEXT(_link == nullptr, "__null == _link");

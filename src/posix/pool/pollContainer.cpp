@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <new>
 #include <span>
 
 #include <tavrik/exception.h>
@@ -191,11 +192,12 @@ void PollContainer::ReportUnwatchable(IoWorker const& worker, int64_t number, in
    SetAlarm();
 }
 
-void PollContainer::PlanCheck() {
+void PollContainer::PlanCheck() try {
    Guard guard(_lock);
    if (_willCheck) return;
    InsertTimer(GetMonotonicTime() + kCheckInterval, MakeTimerNumber(), nullptr);
    _willCheck = true;
+} catch (std::bad_alloc const&) {  // the next registration plans it
 }
 
 Ref<IoWorker> PollContainer::RemoveIoWorker(int handle, int events, int64_t number) {
@@ -342,12 +344,15 @@ void PollContainer::TakeDueTimers(RefVector<Worker>& finished) {
    if (_stopped) return;
    Finally next([this] { SetAlarm(); });
    int64_t const now = GetMonotonicTime();
-   while (!_timers.empty() && _timers.begin()->first.first <= now) {
-      if (Ref<TimedWorker> const& timer = _timers.begin()->second)
-         finished.push_back(timer);
-      else
-         _isCheckDue = true;
-      _timers.erase(_timers.begin());
+   try {
+      while (!_timers.empty() && _timers.begin()->first.first <= now) {
+         if (Ref<TimedWorker> const& timer = _timers.begin()->second)
+            finished.push_back(timer);
+         else
+            _isCheckDue = true;
+         _timers.erase(_timers.begin());
+      }
+   } catch (std::bad_alloc const&) {  // the next pass has room for the others
    }
 }
 

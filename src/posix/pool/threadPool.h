@@ -121,7 +121,10 @@ private:
 
    // What a thread in the worker loop keeps there.
    struct WorkerThread {
-      bool isLent = false;
+      WorkerThread(ThreadPoolPosix* pool, bool isLent);
+
+      Enlistment const enlistment;
+      bool const isLent;
       Wakeup wakeup = std::make_shared<std::condition_variable>();
       bool claimed = false;  // has been woken for an item
       RefVector<Worker> collected = {};
@@ -162,7 +165,7 @@ private:
 
    void Append(Ref<Worker> item);
    void RunWorkerThread();
-   void RunItems(WorkerThread self);
+   void RunItems(WorkerThread& self);
    Ref<Worker> NextItem(WorkerThread& self);
    void RunItem(Worker& item);
    void InvokeItem(Worker& item);
@@ -183,6 +186,7 @@ private:
    bool AreProcessorsBusy() const;
    bool MayCollect(WorkerThread const& self) const;
    bool MayLeave() const;
+   void AddWorker();
    void WorkerLeft();
    void OwnThreadLeft();
    bool HasRoom(ThreadLabel label, int items) const;

@@ -10,6 +10,7 @@
 #include <tavrik/exception.h>
 #include <tavrik/functor.h>
 #include <tavrik/object.h>
+#include <tavrik/ref.h>
 
 // What the thread pool runs. The pool makes an item for one run, and lets it go right after that,
 // together with its functor and all that the functor holds.
@@ -27,6 +28,12 @@ public:
    virtual void InvokeWork() = 0;
 
    ThreadLabel const _label;
+
+private:
+   friend class WorkQueue;
+
+   Ref<Worker> _next;  // behind it in the queue
+   int64_t _arrival = 0;
 };
 
 class RegularWork : public Worker {

@@ -195,7 +195,7 @@ void ThreadPoolPosix::SweepUp() {
    Guard guard(_workLock);
    while (_numThreadsRunning > 0 || _numCancelling > 0) _workLock.Wait(_shutdownCondition);
    _queueClosed = true;
-   std::swap(_workQueue, abandoned);
+   _workQueue.Swap(abandoned);
 }
 
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include <tavrik/finally.h>
@@ -88,7 +89,7 @@ bool ThreadPoolPosix::IsShortOfRoom() const {
    });
 }
 
-void ThreadPoolPosix::SteerLanes(int64_t now) {
+void ThreadPoolPosix::SteerLanes(int64_t now) try {
    if (now - _lastTick < Pace::kTick) return;
    if (_areLanesOpen && IsShortOfRoom()) CloseLanes();
    _lastTick = now;
@@ -103,6 +104,8 @@ void ThreadPoolPosix::SteerLanes(int64_t now) {
       JudgeLanes(missed, *period);
    else if (_lanePolicy.IsWorthATry(_pace, missed, *period))
       OpenLanes();
+} catch (std::bad_alloc const&) {  // there is a lane without a driver
+   CloseLanes();
 }
 
 void ThreadPoolPosix::JudgeLanes(int64_t missed, int64_t period) {

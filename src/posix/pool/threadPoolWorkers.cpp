@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <exception>
+#include <new>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -11,6 +12,7 @@
 #include "main/logger/unhandledException.h"
 #include "posix/pool/threadPool.h"
 #include "posix/user/impersonatorPosix.h"
+#include "system/stream/tryAgainSoon.h"
 
 // The worker threads. One without an item either collects, which is to wait for events and queue
 // what they have finished, or sleeps until it is woken.
@@ -67,13 +69,20 @@ ThreadPoolPosix::Wakeup ThreadPoolPosix::FindWorker() {
    return ClaimIdleWorker();
 }
 
+// Takes what memory the thread itself needs, so that its items come to run whatever happens. The
+// first scope of a thread is the one that can fail.
+ThreadPoolPosix::WorkerThread::WorkerThread(ThreadPoolPosix* pool, bool isLent)
+   : enlistment(pool), isLent(isLent) {
+   PerfCounter::PublishedAccumulatorMap::TlsScope const first;
+}
+
 bool ThreadPoolPosix::ThreadRun() {
-   WorkerThread self = {.isLent = true};
+   WorkerThread self(this, true);
    {
       Guard guard(_workLock);
-      _numThreadsRunning++;
+      AddWorker();
    }
-   RunItems(std::move(self));
+   RunItems(self);
    return !_shuttingDown && !_lentDismissed;
 }
 
@@ -85,12 +94,22 @@ void ThreadPoolPosix::DismissLentThreads() {
    RecallCollectors();
 }
 
+// Without memory to begin with, it waits for some: others may count on it.
 void ThreadPoolPosix::RunWorkerThread() {
-   RunItems({});
+   std::optional<WorkerThread> self;
+   while (!self) {
+      try {
+         self.emplace(this, false);
+      } catch (std::bad_alloc const&) {
+         GetThisThread()->Sleep(kShortPause);
+         Guard guard(_workLock);
+         if (_shuttingDown) return WorkerLeft();
+      }
+   }
+   RunItems(*self);
 }
 
-void ThreadPoolPosix::RunItems(WorkerThread self) {
-   Enlistment enlistment(this);
+void ThreadPoolPosix::RunItems(WorkerThread& self) {
    Finally leave([] { sGroup.reset(); });
    while (Ref<Worker> item = NextItem(self)) {
       int64_t const begin = GetMonotonicTime();
@@ -195,6 +214,12 @@ bool ThreadPoolPosix::MayLeave() const {
           _totalWorking < _numThreadsRunning - 1;
 }
 
+// Has room for all of them to fall asleep: then none needs memory for that.
+void ThreadPoolPosix::AddWorker() {
+   _sleepers.reserve(_numThreadsRunning + 1);
+   _numThreadsRunning++;
+}
+
 void ThreadPoolPosix::WorkerLeft() {
    if (--_numThreadsRunning == 0) _shutdownCondition.notify_all();
 }
@@ -258,7 +283,7 @@ ThreadPoolPosix::Wakeup ThreadPoolPosix::ClaimIdleWorker() {
 }
 
 void ThreadPoolPosix::StartupWorkerThread() {
-   _numThreadsRunning++;
+   AddWorker();
    _statistics.threadLaunches++;
    _statistics.maxThreadsActive = std::max(_statistics.maxThreadsActive, _numThreadsRunning);
    Finally undo([this] {
@@ -284,8 +309,11 @@ bool ThreadPoolPosix::TryStartupWorkerThread() {
       Unguard unguard(_workLock);
       if (isNew)
          TAVRIK_LOG(_logger, error, "No further worker thread can be started: %1", &failure);
-      Ref<ScheduledItem> handle;
-      ScheduleTimer([] {}, kPause, handle);
+      try {
+         Ref<ScheduledItem> handle;
+         ScheduleTimer([] {}, kPause, handle);
+      } catch (std::bad_alloc const&) {  // the next arrival has to do
+      }
    }
    return true;
 }

@@ -4,20 +4,21 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <new>
 
 #include <tavrik/assert.h>
+#include <tavrik/finally.h>
 #include <tavrik/system/guard.h>
 #include <tavrik/system/systemException.h>
 
 #include "posix/pool/threadPool.h"
 #include "posix/socket/tcpLog.h"
+#include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::System {
 
 // While descriptors or memory are short, the connection goes on waiting. A server that heard of it
 // at once and accepted again would do nothing else.
-static constexpr int64_t kPauseMicroseconds = 100000;
-
 static bool IsShortage(Exception const* error) {
    auto const* const system = dynamic_cast<SystemException const*>(error);
    int const code = system ? system->GetErrorCode() : 0;
@@ -50,12 +51,29 @@ void GenericServerSocketPosix::TakeConnection(Socket& accepted, std::unique_ptr<
    AcceptNoThrow(HoldDescriptor()->Get(), accepted, error);
 }
 
-// Whatever it has come to: after Close it was canceled.
-void GenericServerSocketPosix::EndAccept(std::unique_ptr<Exception>& error) {
+// Returns the failure. A connection for whose stream there is no memory stays for the next try.
+std::unique_ptr<Exception> GenericServerSocketPosix::TakeStream(Ref<Stream>& out) {
+   std::unique_ptr<Exception> error;
    Guard guard(*this);
-   bool const isClosed = _state == STATE_ASYNC_CANCEL || _state == STATE_SYNC_CANCEL;
-   if (isClosed) error = std::make_unique<CanceledException>();
-   _state = isClosed ? STATE_CLOSED : STATE_LISTENING;
+   if (_state != STATE_ASYNC_ACCEPT && _state != STATE_SYNC_ACCEPT) return error;
+   try {
+      if (_accepted.fd == -1) TakeConnection(_accepted, error);
+      if (!error) CreateAcceptedStream(_accepted, out);
+   } catch (Exception const& thrown) {
+      _accepted.Close();
+      error.reset(thrown.Clone());
+   }
+   return error;
+}
+
+// False after Close: whatever it has come to, it was canceled.
+bool GenericServerSocketPosix::EndAccept() {
+   Ref<ScheduledItem> ended;
+   Guard guard(*this);
+   ended.Swap(_acceptItem);
+   bool const isOpen = _state == STATE_ASYNC_ACCEPT || _state == STATE_SYNC_ACCEPT;
+   _state = isOpen ? STATE_LISTENING : STATE_CLOSED;
+   return isOpen;
 }
 
 void GenericServerSocketPosix::Accept(Ref<Stream>& out) {
@@ -66,18 +84,20 @@ void GenericServerSocketPosix::Accept(Ref<Stream>& out) {
       listener = HoldDescriptor();
       _state = STATE_SYNC_ACCEPT;
    }
-   Socket accepted;
    std::unique_ptr<Exception> error;
-   if (int const code = listener->Wait(POLLIN)) {
-      error = std::make_unique<SystemException>(code);
-   } else {
-      Guard guard(*this);
-      if (_state == STATE_SYNC_ACCEPT) TakeConnection(accepted, error);
+   Ref<Stream> stream;
+   bool isOpen = false;
+   {
+      Finally end([&] { isOpen = EndAccept(); });
+      if (int const code = listener->Wait(POLLIN))
+         error = std::make_unique<SystemException>(code);
+      else
+         error = TakeStream(stream);
+      if (IsShortage(error.get())) GetThisThread()->Sleep(kShortPause);
    }
-   if (IsShortage(error.get())) GetThisThread()->Sleep(kPauseMicroseconds);
-   EndAccept(error);
+   if (!isOpen) throw CanceledException();
    if (error) error->Throw();
-   CreateAcceptedStream(accepted, out);
+   out = stream;
 }
 
 // The caller's functor travels with the registration: a pool that ends lets go of both, and so of
@@ -95,36 +115,30 @@ void GenericServerSocketPosix::AsyncAccept(AcceptFunctor const& done) {
    _state = STATE_ASYNC_ACCEPT;
 }
 
-void GenericServerSocketPosix::AcceptCb(AcceptFunctor const& done, Exception* reported) {
-   Socket accepted;
-   std::unique_ptr<Exception> error(reported ? reported->Clone() : nullptr);
-   {
-      Ref<ScheduledItem> ended;
-      Guard guard(*this);
-      ended.Swap(_acceptItem);
-      if (!error && _state == STATE_ASYNC_ACCEPT) TakeConnection(accepted, error);
-   }
-   if (!IsShortage(error.get())) return Complete(done, accepted, std::move(error));
-   Ref<ScheduledItem> timer;  // not for Close: the functor has to run
-   GetThreadPool()->ScheduleTimer(
-      [self = Ref<GenericServerSocketPosix>(this), done,
-       error = std::shared_ptr<Exception>(std::move(error))] {
-         Socket none;
-         self->Complete(done, none, std::unique_ptr<Exception>(error->Clone()));
-      },
-      kPauseMicroseconds, timer);
-}
-
-void GenericServerSocketPosix::Complete(AcceptFunctor const& done, Socket& accepted,
-                                        std::unique_ptr<Exception> error) {
-   EndAccept(error);
+// The functor runs once, when nothing can fail any more. After Close it has to run too, so that
+// doesn't end a pause.
+void GenericServerSocketPosix::AcceptCb(AcceptFunctor const& done, Exception const* reported) {
+   std::shared_ptr<Exception> error;
    Ref<Stream> stream;
+   bool isShort = false;
    try {
-      if (!error) CreateAcceptedStream(accepted, stream);
-   } catch (Exception const& thrown) {
-      error.reset(thrown.Clone());
+      if (reported)
+         error.reset(reported->Clone());
+      else
+         isShort = IsShortage((error = TakeStream(stream)).get());
+      if (!isShort && !EndAccept()) {
+         stream.Reset();
+         error = std::make_shared<CanceledException>();
+      }
+   } catch (std::bad_alloc const&) {
+      isShort = true;
    }
-   done.Invoke(this, error.get(), stream.Get());
+   if (!isShort) return done.Invoke(this, error.get(), stream.Get());
+   TryAgainSoon([&] {
+      return [self = Ref<GenericServerSocketPosix>(this), done, error] {
+         self->AcceptCb(done, error.get());
+      };
+   });
 }
 
 void GenericServerSocketPosix::Close() {
@@ -138,6 +152,7 @@ void GenericServerSocketPosix::CloseNoLock() {
    // The pool has done with the descriptor when this returns.
    if (accepting) accepting->Cancel();
    CloseSocket();
+   _accepted.Close();
    if (_state == STATE_NEW || _state == STATE_LISTENING) _state = STATE_CLOSED;
    if (_state == STATE_ASYNC_ACCEPT) _state = STATE_ASYNC_CANCEL;
    if (_state == STATE_SYNC_ACCEPT) _state = STATE_SYNC_CANCEL;

@@ -38,10 +38,9 @@ protected:
    // Listens on a Unix-domain address. `bound` runs when the address is taken and nobody can
    // connect yet. For constructors.
    void BindAndListen(sockaddr_un const& address, Functor<void> const& bound);
-   // Takes the descriptor, unless it throws. Called without the lock.
-   virtual void CreateAcceptedStream(Socket& accepted, Ref<Stream>& out) = 0;
 
-   // With the lock held.
+   // With the lock held. The first takes the descriptor, unless it throws.
+   virtual void CreateAcceptedStream(Socket& accepted, Ref<Stream>& out) = 0;
    virtual void CheckAcceptStart() const;
    virtual void TakeConnection(Socket& accepted, std::unique_ptr<Exception>& error);
    virtual void CloseNoLock();
@@ -49,11 +48,12 @@ protected:
    State _state = STATE_NEW;
 
 private:
-   void AcceptCb(AcceptFunctor const& done, Exception* error);
-   void Complete(AcceptFunctor const& done, Socket& accepted, std::unique_ptr<Exception> error);
-   void EndAccept(std::unique_ptr<Exception>& error);
+   void AcceptCb(AcceptFunctor const& done, Exception const* reported);
+   std::unique_ptr<Exception> TakeStream(Ref<Stream>& out);
+   bool EndAccept();
 
    Ref<ScheduledItem> _acceptItem;
+   Socket _accepted;  // lacks nothing but a stream
 };
 
 }

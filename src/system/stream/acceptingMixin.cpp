@@ -1,25 +1,20 @@
 #include "system/stream/acceptingMixin.h"
 
-#include <tavrik/system/threadPool.h>
+#include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::System {
-
-static constexpr int64_t kRetryMicroseconds = 100'000;
 
 void AcceptingMixin::ContinueAccepting() {
    try {
       StartAccept();
-   } catch (Exception const& error) {
-      ThreadPool* const pool = GetThreadPool();
-      if (pool->IsShuttingDown()) return;
+   } catch (std::exception const& error) {
+      if (GetThreadPool()->IsShuttingDown()) return;
       ReportAcceptFailure(error);
-      Ref<ScheduledItem> timer;
-      pool->ScheduleTimer(MakeFunctor(this, &AcceptingMixin::ContinueAccepting), kRetryMicroseconds,
-                          timer);
+      TryAgainSoon([this] { return MakeFunctor(this, &AcceptingMixin::ContinueAccepting); });
    }
 }
 
-void AcceptingMixin::ReportAcceptFailure(Exception const& error) {
+void AcceptingMixin::ReportAcceptFailure(std::exception const& error) {
    if (_failureLines.IsDue()) LogAcceptFailure(error);
 }
 

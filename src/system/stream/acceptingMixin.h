@@ -1,6 +1,7 @@
 #pragma once
 
-#include <tavrik/exception.h>
+#include <exception>
+
 #include <tavrik/object.h>
 
 #include "system/log/lineLimit.h"
@@ -15,12 +16,12 @@ protected:
    // until the pool shuts down.
    void ContinueAccepting();
    // Has at most one failure a second logged, whatever clients do.
-   void ReportAcceptFailure(Exception const& error);
+   void ReportAcceptFailure(std::exception const& error);
 
 private:
    // Calls AsyncAccept, unless the service has stopped.
    virtual void StartAccept() = 0;
-   virtual void LogAcceptFailure(Exception const& error) = 0;
+   virtual void LogAcceptFailure(std::exception const& error) = 0;
 
    LineLimit _failureLines;
 };
