@@ -115,6 +115,7 @@ private:
       QudbCtx const handle = *_ctx;
       uintptr_t const callbackData = registration.clientData;
       bool const isCompletion = registration.isCompletion;
+      PoolWord const outer = std::exchange(registration.delivered, PoolOf(_db).OffsetOf(updates));
       _lock.Release();
       if (isCompletion && handle.completionFn) {
          handle.completionFn(handle.clientData, callbackData, updates->asyncCookie,
@@ -123,6 +124,7 @@ private:
          handle.updateFn(handle.clientData, callbackData, updates);
       }
       _lock.Acquire();
+      registration.delivered = outer;
    }
 
    // Once the state is idle and the lock free, another thread may free the context.

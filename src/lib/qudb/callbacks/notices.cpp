@@ -32,7 +32,8 @@ void Erase(Pool pool, PathMap<Change> pending, char const* path) {
    }
 }
 
-// A killed watcher would fill a map for good. Its context stays: others may point to that.
+// A killed watcher would fill a map until the next process clears up. Its context stays until then:
+// others may point to that.
 bool DropIfAbandoned(Pool pool, QudbCbEntry& registration, QudbUpdateInfo const& update) {
    constexpr uint32_t kBytesBetweenChecks = 8 << 10;
    if (!pool.IsShared() || !registration.changes || registration.process == Lib::ThisProcess())

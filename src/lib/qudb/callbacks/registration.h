@@ -16,6 +16,7 @@ struct QudbCbEntry {
    uintptr_t clientData;
    uint32_t flags;
    PoolWord changes;          // the pending ones; only with QUDB_CB_WANT_UPDATES
+   PoolWord delivered;        // the list that its callback has, should the process end there
    Lib::ProcessMark process;  // who made it, or has asked for its changes since
    uint32_t unclaimedBytes;   // of the changes since then, or since the process was known to live
    bool isCompletion;
@@ -82,6 +83,9 @@ void RemoveRegistrations(QudbDb* db, QudbCtxData& data, Predicate shallGo) {
 void Wake(QudbDb* db, QudbCtxData& data);
 // Each commit tries again what has failed, such as for want of a descriptor.
 void RepeatFailedWakeUps(QudbDb* db);
+
+// From the list of those that every commit wakes.
+void RemoveWaiter(QudbDb* db, QudbCtxData const& waiter);
 
 // Also where the lock is broken.
 void DropPollRegistration(QudbCtx* ctx);

@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "lib/qudb/context/context.h"
+#include "lib/qudb/callbacks/registration.h"
 #include "lib/qudb/database/tuples.h"
 
 using namespace Tavrik::Qudb;
@@ -13,15 +13,12 @@ public:
    explicit Waiting(QudbCtx* ctx) : _ctx(ctx) {
       DbLock const lock(ctx);
       if (lock && ctx->data->waiting++ == 0)
-         ctx->data->nextWaiter = std::exchange(ctx->db->data->waiters, Qudb_GetCtxDataHandle(ctx));
+         ctx->data->nextWaiter =
+            std::exchange(ctx->db->data->waiters, PoolOf(ctx->db).OffsetOf(ctx->data));
    }
    ~Waiting() {
       DbLock const lock(_ctx);
-      if (!lock || --_ctx->data->waiting > 0) return;
-      PoolWord* link = &_ctx->db->data->waiters;
-      while (*link != Qudb_GetCtxDataHandle(_ctx))
-         link = &PoolOf(_ctx->db).At<QudbCtxData>(*link)->nextWaiter;
-      *link = _ctx->data->nextWaiter;
+      if (lock && --_ctx->data->waiting == 0) RemoveWaiter(_ctx->db, *_ctx->data);
    }
    Waiting(Waiting const&) = delete;
 
@@ -41,6 +38,13 @@ bool HasFailed(QudbCtx* ctx, char const* connectionPath) {
           std::atoll(PoolOf(ctx->db).Text(error->value)) < 0;
 }
 
+}
+
+void Tavrik::Qudb::RemoveWaiter(QudbDb* db, QudbCtxData const& waiter) {
+   PoolWord* link = &db->data->waiters;
+   while (*link != PoolOf(db).OffsetOf(&waiter))
+      link = &PoolOf(db).NonNullAt<QudbCtxData>(*link)->nextWaiter;
+   *link = waiter.nextWaiter;
 }
 
 int Qudb_WaitForChange(QudbCtx* ctx, char const* givenPath, char const* value, Bool untilEqual,

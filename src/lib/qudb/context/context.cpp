@@ -6,7 +6,9 @@
 
 #include "lib/misc/fatal.h"
 #include "lib/qudb/callbacks/registration.h"
+#include "lib/qudb/context/tenants.h"
 #include "lib/qudb/schema/schema.h"
+#include "lib/qudb/wakeUp/wakeUpFifos.h"
 
 using namespace Tavrik::Qudb;
 
@@ -26,12 +28,15 @@ void Enlist(QudbDb* db, QudbCtxData* data) {
    PoolWord const self = PoolOf(db).OffsetOf(data);
    data->next = std::exchange(db->data->contexts, self);
    if (auto next = PoolOf(db).At<QudbCtxData>(data->next)) next->previous = self;
+   data->tenant = TenantHere(db->pool);
+   if (auto tenant = PoolOf(db).At<Tenant>(data->tenant)) ++tenant->contexts;
 }
 
 void Delist(QudbDb* db, QudbCtxData const* data) {
    auto const previous = PoolOf(db).At<QudbCtxData>(data->previous);
    (previous ? previous->next : db->data->contexts) = data->next;
    if (auto next = PoolOf(db).At<QudbCtxData>(data->next)) next->previous = data->previous;
+   if (auto tenant = PoolOf(db).At<Tenant>(data->tenant)) --tenant->contexts;
 }
 
 int CopySettings(QudbCtx* ctx, uint32_t what, QudbCtx* copy) {
@@ -91,6 +96,19 @@ void DestroyContext(QudbCtx* ctx, DbLock const& lock) {
    Qudb_ReleaseDb(db);
 }
 
+void DestroyAbandonedContext(QudbDb* db, QudbCtxData* data, DbLock const& lock) {
+   Pool const pool = PoolOf(db);
+   if (auto const registration = pool.At<WQPoolRegistration>(data->pollRegistration)) {
+      WQPool queues = WaitQueuesOf(db);
+      RemoveAbandonedRegistration(&queues, registration);
+   }
+   for (QudbCbEntry const& each : RegistrationsOf(db, *data)) UpdateList(pool, each.delivered);
+   if (data->waiting > 0) RemoveWaiter(db, *data);
+   pool.FreeAt(data->handle);
+   QudbCtx ctx = {.db = db, .data = data};
+   DestroyContext(&ctx, lock);
+}
+
 }
 
 int Qudb_AllocCtxEx(QudbDb* db, uint32_t flags, char const* user, QudbCtx** result) {
@@ -103,6 +121,7 @@ int Qudb_AllocCtxEx(QudbDb* db, uint32_t flags, char const* user, QudbCtx** resu
       PoolOf(db).Free(ctx);
       return failure;
    }
+   ctx->data->handle = PoolOf(db).OffsetOf(ctx);
    *result = ctx;
    return QUDB_S_OK;
 }
@@ -122,6 +141,7 @@ void Qudb_InitCtxInterface(QudbCtx* ctx, QudbDb* db, PoolWord dataOffset, QudbUp
            .clientData = clientData,
            .ownsHandle = ownsHandle,
            .data = PoolOf(db).At<QudbCtxData>(dataOffset)};
+   if (ctx->data) ctx->data->otherUsers.Add(1);
 }
 
 int Qudb_CreateCtxData(QudbCtx* ctx, uint32_t flags, char const* user) {
@@ -144,6 +164,7 @@ int Qudb_CreateCtxData(QudbCtx* ctx, uint32_t flags, char const* user) {
 }
 
 PoolWord Qudb_GetCtxDataHandle(QudbCtx* ctx) {
+   if (ctx->data) ctx->data->otherUsers.Add(1);
    return PoolOf(ctx->db).OffsetOf(ctx->data);
 }
 

@@ -14,6 +14,10 @@ struct QudbCtxData {
    uint32_t flags = 0;  // fixed
    PoolWord next = 0;   // in the database's list
    PoolWord previous = 0;
+   PoolWord tenant = 0;  // who has made it
+   PoolWord handle = 0;  // when that came from the pool
+   // Others may point to it, so that it stays when its tenant has gone.
+   Tavrik::Atomic<uint32_t> otherUsers = 0;
    PoolWord name = 0;
    char currentPath[QUDB_MAX_PATH] = "/";
 
@@ -80,6 +84,9 @@ inline bool IsVisibleToPeer(QudbSchemaNode const* node, char const* path, char c
 
 // The end of Qudb_FreeCtx, at once or after a delivery. The caller has a reference to the database.
 void DestroyContext(QudbCtx* ctx, DbLock const& lock);
+
+// The same for a context whose process has ended.
+void DestroyAbandonedContext(QudbDb* db, QudbCtxData* data, DbLock const& lock);
 
 // Commits what `edit` writes, unless it fails.
 int InOneTransaction(QudbCtx* ctx, auto const& edit) {

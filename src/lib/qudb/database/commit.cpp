@@ -283,7 +283,7 @@ int Run(QudbDb* db, DbLock& lock, Writes writes, UpdateList owned, Committer con
         Bool* committedLocally = nullptr) {
    ConnectionEntry* mount;
    if (int const result = Check(db, writes, committer, mount); result < 0) return result;
-   PoolWord const ctxOffset = committer.ctx ? Qudb_GetCtxDataHandle(committer.ctx) : 0;
+   PoolWord const ctxOffset = committer.ctx ? PoolOf(db).OffsetOf(committer.ctx->data) : 0;
    if (!mount) {
       if (committedLocally) *committedLocally = true;
       return Apply(db, writes, Notices(db, ctxOffset));

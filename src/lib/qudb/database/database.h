@@ -16,6 +16,7 @@ struct QudbDbData {
    PoolWord callbacks = 0;
    PoolWord contexts = 0;  // newest first
    PoolWord waiters = 0;   // the contexts in Qudb_WaitForChange
+   PoolWord tenants = 0;
    PoolWord wqPool = 0;
    PoolWord name = 0;
    uint64_t arrayCounter = 0;  // the last index handed out

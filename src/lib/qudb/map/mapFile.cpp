@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <cerrno>
+#include <string>
 
 namespace Tavrik::Qudb {
 
@@ -10,6 +11,7 @@ namespace {
 
 off_t constexpr kGateByte = 0;
 off_t constexpr kPresenceByte = 1;
+off_t constexpr kFirstTenantsByte = 2;
 
 struct flock Request(short type, off_t byte) {
    return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1};
@@ -20,6 +22,21 @@ bool SetLock(int file, short type, off_t byte) {
    return TEMP_FAILURE_RETRY(fcntl(file, F_OFD_SETLKW, &request)) == 0;
 }
 
+// When in doubt, others have it.
+bool OthersHaveLock(int file, off_t byte) {
+   struct flock request = Request(F_WRLCK, byte);
+   return fcntl(file, F_OFD_GETLK, &request) != 0 || request.l_type != F_UNLCK;
+}
+
+}
+
+System::Descriptor OpenAnew(int file) {
+   return System::Descriptor(
+      open(("/proc/self/fd/" + std::to_string(file)).c_str(), O_RDWR | O_CLOEXEC));
+}
+
+MapLocks::MapLocks(System::Descriptor file) : _file(std::move(file)) {
+   if (_file.IsOpen()) _view = OpenAnew(_file.Get());
 }
 
 MapLocks::Gate::Gate(MapLocks const& locks)
@@ -39,8 +56,15 @@ void MapLocks::Leave() const {
 }
 
 bool MapLocks::OthersAreAttached() const {
-   struct flock request = Request(F_WRLCK, kPresenceByte);
-   return fcntl(_file.Get(), F_OFD_GETLK, &request) != 0 || request.l_type != F_UNLCK;
+   return OthersHaveLock(_file.Get(), kPresenceByte);
+}
+
+bool MapLocks::JoinAs(uint32_t tenant) const {
+   return SetLock(_file.Get(), F_RDLCK, kFirstTenantsByte + tenant);
+}
+
+bool MapLocks::IsThere(uint32_t tenant) const {
+   return !_view.IsOpen() || OthersHaveLock(_view.Get(), kFirstTenantsByte + tenant);
 }
 
 }

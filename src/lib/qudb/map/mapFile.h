@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 
+#include <tavrik/lib/memPool.h>
 #include <tavrik/lib/sync.h>
 
 #include "posix/descriptor.h"
@@ -14,10 +15,10 @@ using MapSignature = std::array<char, 64>;
 // Links in the heap are as wide as an address. The format's number grows when any record there
 // changes: processes with different libraries may meet at a map.
 MapSignature constexpr kMapSignature =
-   sizeof(void*) == 8 ? MapSignature{"Tavrik database map, format 4, 64-bit words"}
-                      : MapSignature{"Tavrik database map, format 4, 32-bit words"};
+   sizeof(void*) == 8 ? MapSignature{"Tavrik database map, format 5, 64-bit words"}
+                      : MapSignature{"Tavrik database map, format 5, 32-bit words"};
 size_t constexpr kFormatDigit = 28;
-static_assert(kMapSignature[kFormatDigit] == '4');
+static_assert(kMapSignature[kFormatDigit] == '5');
 // Until the file has its size and its header: tells an interrupted start from a stranger's file.
 MapSignature constexpr kUnfinishedSignature = {"Tavrik database map, unfinished"};
 
@@ -41,10 +42,11 @@ static_assert(sizeof(MapHeader) == 4496 && offsetof(MapHeader, name) == 72 &&
 
 unsigned constexpr kSmallestMap = sizeof(MapHeader) + 1024;
 
-// Two locks on bytes of a map's file. They belong to one opening of it, and end with the process.
+// Locks on bytes of a map's file. They belong to one opening of it, and end when nobody has that
+// any more: neither the process, nor a child that it has forked.
 class MapLocks {
 public:
-   explicit MapLocks(System::Descriptor file) : _file(std::move(file)) {}
+   explicit MapLocks(System::Descriptor file);
 
    System::Descriptor const& File() const { return _file; }
 
@@ -68,8 +70,16 @@ public:
    void Leave() const;
    bool OthersAreAttached() const;
 
+   // See Tenant.
+   bool JoinAs(uint32_t tenant) const;
+   bool IsThere(uint32_t tenant) const;
+
 private:
    System::Descriptor _file;
+   System::Descriptor _view;  // an opening doesn't see its own locks
 };
+
+// Not open where the system has no /proc.
+System::Descriptor OpenAnew(int file);
 
 }

@@ -15,6 +15,7 @@
 #include <tavrik/lib/log.h>
 
 #include "lib/qudb/containers/pool.h"
+#include "lib/qudb/context/tenants.h"
 #include "lib/qudb/map/mapFile.h"
 #include "lib/qudb/wakeUp/wakeUpFifos.h"
 
@@ -28,7 +29,9 @@ struct QudbMemMap {
       : path(simplePath),
         locks(Descriptor(open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600))) {}
    ~QudbMemMap() {
-      if (header) munmap(header, length);
+      if (!header) return;
+      SetTenantHere(Heap(), 0);
+      munmap(header, length);
    }
 
    int File() const { return locks.File().Get(); }
@@ -42,6 +45,9 @@ struct QudbMemMap {
    // With the size 0, as much as the header says.
    int Attach(unsigned size);
    void Leave();
+   int InitDb(QudbDb* db);
+   // Also clears up after those who couldn't.
+   void MoveIn(QudbDb* db) const;
 
    std::string const path;  // of a simple map
    MapLocks const locks;
@@ -84,7 +90,7 @@ bool IsLeftover(MapLabel label, off_t fileSize) {
 // A descriptor that was duplicated or inherited shares its locks with the others; one that is
 // opened anew doesn't.
 std::unique_ptr<QudbMemMap> HandleFor(int file) {
-   Descriptor own(open(("/proc/self/fd/" + std::to_string(file)).c_str(), O_RDWR | O_CLOEXEC));
+   Descriptor own = OpenAnew(file);
    bool const reopened = own.IsOpen();
    if (!reopened) own.Reset(fcntl(file, F_DUPFD_CLOEXEC, 0));
    auto map = std::make_unique<QudbMemMap>(std::move(own));
@@ -192,6 +198,38 @@ void QudbMemMap::Leave() {
    std::memset(static_cast<void*>(header), 0, sizeof *header);
 }
 
+int QudbMemMap::InitDb(QudbDb* db) {
+   std::lock_guard const guard(gateOfThreads);
+   MapLocks::Gate const gate(locks);
+   if (!gate) return QUDB_E_FAIL;
+   MemPool pool = Heap();
+   if (Pool(&pool).IsBroken()) return QUDB_E_BAD_STATE;
+
+   Qudb_InitDbInterface(db, &pool, nullptr, header->dbHandle, false);
+   if (header->dbHandle != 0) return QUDB_S_FALSE;
+   int const result = Qudb_CreateDbData(db, header->name);
+   if (result < 0) return result;
+   // One for the handle, one for the header.
+   Qudb_AddRefDb(db);
+   Qudb_AddRefDb(db);
+   header->dbHandle = Qudb_GetDbDataHandle(db);
+   return result;
+}
+
+// Holds the database's lock for as short as it can: who is killed with it breaks the map.
+void QudbMemMap::MoveIn(QudbDb* db) const {
+   std::vector<uint32_t> gone = ListTenants(db);
+   std::erase_if(gone, [&](uint32_t tenant) { return locks.IsThere(tenant); });
+   auto const number = uint32_t(db->addrSpaceId);
+   bool const isNew = TenantHere(db->pool) == 0 && locks.JoinAs(number);
+   PoolWord tenant = 0;
+   if (DbLock const lock(db); lock) {
+      RemoveTenants(db, lock, gone);
+      if (isNew) tenant = AddTenant(db, number);
+   }
+   if (tenant != 0) SetTenantHere(db->pool, tenant);
+}
+
 int Qudb_AllocSimpleMemMap(char const* path, unsigned size, QudbMemMap** out) {
    *out = nullptr;
    if (!path) return QUDB_E_BAD_ARG;
@@ -249,20 +287,8 @@ int Qudb_MemMapGetHandle(QudbMemMap* map) {
 int Qudb_InitDbInterfaceFromMemMap(QudbDb* db, QudbMemMap* map) {
    *db = {};
    if (!map || map->length < map->header->label.length) return QUDB_E_BAD_ARG;
-   std::lock_guard const guard(map->gateOfThreads);
-   MapLocks::Gate const gate(map->locks);
-   if (!gate) return QUDB_E_FAIL;
-   MemPool pool = map->Heap();
-   if (Pool(&pool).IsBroken()) return QUDB_E_BAD_STATE;
-
-   MapHeader& header = *map->header;
-   Qudb_InitDbInterface(db, &pool, nullptr, header.dbHandle, false);
-   if (header.dbHandle != 0) return QUDB_S_FALSE;
-   int const result = Qudb_CreateDbData(db, header.name);
-   if (result < 0) return result;
-   // One for the handle, one for the header.
-   Qudb_AddRefDb(db);
-   Qudb_AddRefDb(db);
-   header.dbHandle = Qudb_GetDbDataHandle(db);
+   int const result = map->InitDb(db);
+   // Outside the gate: whoever has the database's lock may come to it.
+   if (result >= 0) map->MoveIn(db);
    return result;
 }

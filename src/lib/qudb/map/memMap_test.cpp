@@ -257,6 +257,95 @@ TEST_F(MemMapTest, AKilledWatcherDoesntFillTheMap) {
    }
 }
 
+// A map's size is fixed, and agents keep it for years.
+TEST_F(MemMapTest, WhoEndsWithoutClearingUpLeavesNothing) {
+   using End = void (*)(QudbCtx*);
+   Attachment own(path);
+   auto const room = [&] {
+      std::vector<QudbCtx*> all;
+      for (QudbCtx* ctx; Qudb_AllocCtx(&own.db, &ctx) == 0;) all.push_back(ctx);
+      for (QudbCtx* ctx : all) Qudb_FreeCtx(ctx);
+      return all.size();
+   };
+   for (auto const& [name, end] : std::vector<std::pair<char const*, End>>{
+           {"killed in a transaction",
+            [](QudbCtx* ctx) {
+               Qudb_BeginTransaction(ctx);
+               Qudb_Set(ctx, "/item/#1/name", "x");
+               raise(SIGKILL);
+            }},
+           {"killed while it waits",
+            [](QudbCtx* ctx) {
+               QudbWaitFn const wait = [](uint32_t*) { return raise(SIGKILL); };
+               Qudb_SetCtxParam(ctx, QUDB_CTXPARAM_WAIT_FN, uintptr_t(wait));
+               Qudb_WaitForChange(ctx, "/item/#1/name", "x", true, 1);
+            }},
+           {"ends in its callback", [](QudbCtx* ctx) {
+               QudbUpdateFn const end = [](uintptr_t, uintptr_t, QudbUpdateInfo*) { _exit(0); };
+               Qudb_SetCtxParam(ctx, QUDB_CTXPARAM_UPDATE_CB, uintptr_t(end));
+               Qudb_Set(ctx, "/item/#1/size", "1");
+               Qudb_ProcessCallbacks(ctx);
+            }}}) {
+      SCOPED_TRACE(name);
+      auto const run = [&](int times) {
+         while (times-- > 0) {
+            int const status = StatusOf(Spawn([&] {
+               TestPoll poll;
+               Attachment victim(path);
+               if (victim.Watch(&poll) == 0) end(victim.ctx);
+               return false;
+            }));
+            EXPECT_TRUE(status == 0 || status == SIGKILL) << status;
+         }
+         EXPECT_EQ(Attachment(path).result, 1);
+         return room();
+      };
+      size_t const afterOne = run(1);
+      EXPECT_EQ(run(10), afterOne);
+   }
+   EXPECT_EQ(std::distance(fs::directory_iterator(directory.Path()), {}), 1);
+}
+
+TEST_F(MemMapTest, AContextOutlivesItsMakerWhereOthersMayUseIt) {
+   TestPoll poll;
+   Barrier othersHaveCome;
+   Attachment own(path);
+   StatusOf(Spawn([&] {
+      auto const maker = new Attachment(path);
+      QudbCtx* handedOver;
+      Qudb_AllocCtx(&maker->db, &handedOver);
+      Qudb_SetCurrentPath(handedOver, "/item/#2/");
+      Qudb_SetInt(handedOver, "size", int(Qudb_GetCtxDataHandle(handedOver)));
+      Qudb_SetCurrentPath(maker->ctx, "/item/#1/");
+      Spawn([&] {
+         othersHaveCome.Arrive();
+         return Qudb_Set(maker->ctx, "name", "the daemon's") == 0;
+      });
+      return true;
+   }));
+   auto const othersCome = [&] {
+      for (int i = 0; i < 5; ++i) {
+         StatusOf(Spawn([&] {
+            Attachment first(path), second(path), third(path);
+            return raise(SIGKILL);
+         }));
+      }
+   };
+   othersCome();
+   othersHaveCome.Release(1);
+   EXPECT_TRUE(
+      poll.RunUntil([&] { return Qudb_TestEqual(own.ctx, "/item/#1/name", "the daemon's") == 0; }));
+
+   othersCome();
+   int handle;
+   ASSERT_EQ(Qudb_GetInt(own.ctx, "/item/#2/size", &handle), 0);
+   QudbCtx heir;
+   Qudb_InitCtxInterface(&heir, &own.db, handle, nullptr, 0, false);
+   EXPECT_EQ(Qudb_Set(&heir, "name", "the heir's"), 0);
+   EXPECT_EQ(Qudb_TestEqual(own.ctx, "/item/#2/name", "the heir's"), 0);
+   Qudb_FreeCtx(&heir);
+}
+
 TEST_F(MemMapTest, AWatcherOutlivesTheProcessThatMadeItWithAnother) {
    Attachment heir(path);
    StatusOf(Spawn([&] {

@@ -27,6 +27,7 @@ struct WaitEntry {
    int32_t addrSpaceId;
    uint64_t process;
    uint32_t watcherId;
+   uint32_t registrations;
    std::atomic<uint32_t> armed;  // the poll object has the descriptor
    std::atomic<uint32_t> isFailureLogged;
    char fifo[256];  // empty in a pool without a name

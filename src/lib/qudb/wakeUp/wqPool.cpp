@@ -127,6 +127,16 @@ void RemoveWakeUpFifos(std::string const& directory, uint64_t tag) {
    }
 }
 
+void RemoveAbandonedRegistration(WQPool* wqp, WQPoolRegistration* registration) {
+   PoolGuard const guard(wqp);
+   if (!guard) return;
+   WaitEntry* const entry = EntryOf(wqp, registration);
+   Pool(&wqp->pool).Free(registration);
+   if (--entry->registrations > 0) return;
+   if (*entry->fifo) unlink(entry->fifo);
+   RemoveEntry(wqp, entry);
+}
+
 }
 
 int WQPool_AllocPool(MemPool* pool, char const* name, WQPool** wqp) {
@@ -181,6 +191,7 @@ int WQPool_Register(WQPool* wqp, IQudbPoll* poll, QudbPollFn fn, void* data,
       watcher = Watcher::Of(entry);
       result = watcher->Add(made, fn, data);
       if (result >= 0) {
+         ++entry->registrations;
          *registration = made;
          return QUDB_S_OK;
       }
@@ -198,6 +209,7 @@ int WQPool_Unregister(WQPool* wqp, WQPoolRegistration* registration) {
    // In a broken map only what belongs to this process is let go.
    PoolGuard const guard(wqp);
    watcher->Remove(registration);
+   --entry->registrations;
    Pool(&wqp->pool).Free(registration);
    if (watcher->CloseIfUnused() && guard) {
       RemoveEntry(wqp, entry);

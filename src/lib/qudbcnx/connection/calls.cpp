@@ -6,6 +6,7 @@
 
 #include <tavrik/lib/qudb/connection.h>
 
+#include "lib/qudb/wakeUp/wakeUpFifos.h"
 #include "lib/qudbcnx/connection/connection.h"
 
 namespace Tavrik::Qudb {
@@ -55,10 +56,14 @@ int CallOtherProcess(QudbDb* db, ConnectionRecord& record, Call& original) {
    Call& call = *new (block) Call{original.operation, std::exchange(original.updates, 0),
                                   original.ctxOffset, original.mount};
    LinkTo(pool, record, nullptr) = pool.OffsetOf(&call);
+   // Should this process die now, the owner would take the next context in that place for ours.
+   auto const committer = pool.At<QudbCtxData>(call.ctxOffset);
+   if (committer) committer->otherUsers.Add(1);
    lock.Release();
 
    int result = AwaitAnswer(db, record, call, [&] { return WakeCallServer(db, record); });
    if (!lock.Acquire()) return QUDB_E_BAD_STATE;
+   if (committer) committer->otherUsers.Add(-1);
    if (result == QUDB_S_OK) result = call.result;
    if (PoolWord& link = LinkTo(pool, record, &call)) link = call.next;
    original.updates = call.updates;
@@ -79,7 +84,11 @@ void ClearAway(QudbDb* db, ConnectionRecord const& record) {
    Qudb_InitCtxInterface(&orphan, db, record.ctxData, nullptr, 0, false);
    Qudb_SetCtxParam(&orphan, QUDB_CTXPARAM_NO_AUTH, true);
    Qudb_Unset(&orphan, record.path);
-   Qudb_FreeCtx(&orphan);
+   DbLock const lock(db);
+   if (!lock) return;
+   WQPool queues = WaitQueuesOf(db);
+   RemoveAbandonedRegistration(&queues, PoolOf(db).At<WQPoolRegistration>(record.callServer));
+   DestroyAbandonedContext(db, orphan.data, lock);
 }
 
 int Commit(QudbDb* db, QudbCnx* connection, uint64_t mount, UpdateList updates, PoolWord ctxOffset,

@@ -524,8 +524,11 @@ TEST(NativeSharedConnection, ServesOtherProcessesUntilItsOwnerDies) {
       waitpid(owner, &status, 0);
    }
    EXPECT_EQ(status, 0);
+   // Whoever comes now clears up after the owner, but for what its connection still needs.
+   Attachment{file};
    EXPECT_EQ(Qudb_Shutdown(&shared.db), 0);
    EXPECT_EQ(Qudb_IsSet(shared.ctx, second), 1);
+   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory.Path()), {}), 1);
 }
 
 TEST(FullMap, SaysThatItsConnectionHasFailedAndEndsMounts) {

@@ -61,6 +61,7 @@ TAVRIK_API void Qudb_FreeCtx(QudbCtx* ctx);
 TAVRIK_API void Qudb_InitCtxInterface(QudbCtx* ctx, QudbDb* db, PoolWord dataOffset,
                                       QudbUpdateFn updateFn, uintptr_t clientData, Bool ownsHandle);
 TAVRIK_API int Qudb_CreateCtxData(QudbCtx* ctx, uint32_t flags, char const* user);
+// In a map, the context stays from then on until it is freed, also when its process has ended.
 TAVRIK_API PoolWord Qudb_GetCtxDataHandle(QudbCtx* ctx);
 
 TAVRIK_API QudbDb* Qudb_GetDb(QudbCtx* ctx);

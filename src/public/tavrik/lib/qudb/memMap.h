@@ -8,11 +8,12 @@
 //
 // Its size is fixed, and a sixteenth of it is kept for making room. A commit that sets anything
 // gives QUDB_E_NO_MEMORY when the rest has no place for it; values can still be unset, mounts be
-// ended, and some contexts be made. In a map below 70032 bytes such a commit is refused when less
-// than a sixteenth is free. Unsetting may fail too there, when that lies in small pieces or
-// contexts have taken it.
+// ended, and some contexts be made. A large subtree may have to be unset piece by piece then. In a
+// map below 70032 bytes such a commit is refused when less than a sixteenth is free. Unsetting may
+// fail too there, when that lies in small pieces or contexts have taken it.
 //
-// Each process makes its own handle: the child of a fork leaves its parent's alone.
+// Each process makes its own handle: the child of a fork leaves its parent's alone. The contexts
+// that a process has left behind go when the next one attaches, but its connections stay.
 struct QudbMemMap;
 
 extern "C" {
