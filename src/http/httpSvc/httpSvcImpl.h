@@ -121,7 +121,9 @@ private:
    static System::PerProcessor<Stats> _stats;
 
    Ref<Service::Logger> _logger;
-   System::LineLimit _failureLines{System::LineLimit::kSeveral};
+   // A handler's failures must not vanish among those of streams, which come as clients like.
+   System::LineLimit _streamLines{System::LineLimit::kSeveral};
+   System::LineLimit _handlerLines{System::LineLimit::kSeveral};
    Ref<HttpSvcConfig> _config;
 
    Ref<System::ThreadPool> _pool;  // set before the first accept

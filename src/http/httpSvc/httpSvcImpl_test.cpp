@@ -119,10 +119,11 @@ TEST(HttpSvc, OutlivesAShortageOfDescriptors) {
 class HttpSvcOver : public OverTcpAndTls {};
 INSTANTIATE_TEST_SUITE_P(, HttpSvcOver, testing::Bool(), OverTcpAndTls::Name);
 
-// One client could else roll over all log files in a minute.
+// One client could else roll over all log files in a minute. What a handler throws is told all the
+// same.
 TEST_P(HttpSvcOver, HoweverManyClientsFailTheLogStaysShort) {
    TestServer server(Transport());
-   server.Start(Greet);
+   server.Start([](Request*, Response*) { throw Exception("the handler's own fault"); });
    auto const start = std::chrono::steady_clock::now();
    auto const fail = [&] {
       TestClient const client = server.Connect();
@@ -130,9 +131,11 @@ TEST_P(HttpSvcOver, HoweverManyClientsFailTheLogStaysShort) {
       if (!GetParam()) client.SetRude();
    };
    for (int i = 0; i < 200; ++i) fail();
-   EXPECT_THAT(server.Ask("GET / HTTP/1.0\r\n\r\n"), HasSubstr("hello"));
+   EXPECT_EQ(server.Ask("GET / HTTP/1.0\r\n\r\n"), "");
    auto const seconds = std::chrono::steady_clock::now() - start;
-   int const lines = Service::CountIn(server.End(), "error '");
+   std::string const log = server.End();
+   EXPECT_THAT(log, HasSubstr("the handler's own fault"));
+   int const lines = Service::CountIn(log, "error '");
    EXPECT_GE(lines, 1);
    EXPECT_LE(lines, 25 + 3 * (seconds / std::chrono::seconds(1)));
 }

@@ -1,3 +1,5 @@
+#include <tavrik/ssl/sslException.h>
+#include <tavrik/system/systemException.h>
 #include <tavrik/system/threadPool.h>
 
 #include "http/http/closeAfterAnswer.h"
@@ -65,6 +67,12 @@ void HttpSvcImpl::ContinueRequest(Ref<HttpConnection> const& connection, System:
    Count(REQUEST_ENDED);
 }
 
+static bool IsOfStream(Exception const& failure) {
+   return dynamic_cast<SystemException const*>(&failure) ||
+          dynamic_cast<TimeoutException const*>(&failure) ||
+          dynamic_cast<Ssl::SSLException const*>(&failure);
+}
+
 void HttpSvcImpl::LogFailure(Exception const& failure) {
    Count(STREAM_CLOSED);
    if (dynamic_cast<IOException const*>(&failure) ||
@@ -74,7 +82,7 @@ void HttpSvcImpl::LogFailure(Exception const& failure) {
    } else if (dynamic_cast<NotSupportedException const*>(&failure)) {
       TAVRIK_LOG(_logger, verbose, "Unsupported HTTP method request: %1", &failure);
       Count(REQUEST_ENDED);
-   } else if (_failureLines.IsDue()) {
+   } else if ((IsOfStream(failure) ? _streamLines : _handlerLines).IsDue()) {
       TAVRIK_LOG(_logger, error, "%1: HTTP Transaction failed, closing connection: %2 ",
                  "PendingRequest", &failure);
    }
