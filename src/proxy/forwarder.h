@@ -43,8 +43,8 @@ public:
    }
    // Whether nothing can follow the present response, which may never end.
    bool HasLostTrack() const { return _owed.HasLostTrack(); }
-   // Whether that is so since a 101.
-   bool HasSwitchedProtocol() const { return _owed.HasSwitchedProtocol(); }
+   // Whether the client takes all up to the close for that response.
+   bool HasOpenEnd() const { return _owed.HasOpenEnd(); }
 
    void StartConnectToServer();
    // Before the first byte of each request.

@@ -56,8 +56,18 @@ void OwedResponses::StartBody(std::string_view head) {
    if (_body.HasEnded()) _answersHead.pop_front();
 }
 
-void OwedResponses::LoseTrack(std::string_view head) {
-   _hasSwitchedProtocol = ScanResponseHead(head).status == 101;
+// Of the text, the client may understand other line breaks too.
+void OwedResponses::LoseTrack(std::string_view text) {
+   std::string head;
+   for (char const c : text) {
+      if (c == '\n' && !head.ends_with('\r')) head += '\r';
+      head += c;
+   }
+   size_t const end = head.find(kHeadEnd);
+   HeadFraming const framing = ScanResponseHead(head.substr(0, end));
+   _body.StartResponse(framing, _answersHead.front());
+   bool const namesNoEnd = end != head.npos && !framing.fault && _body.RunsUntilClose();
+   _hasOpenEnd = framing.status == 101 || namesNoEnd;
    _body.StartUntilClose();
    _hasLostTrack = true;
    std::string().swap(_head);

@@ -23,7 +23,8 @@ public:
    bool RunsUntilClose() const { return _body.RunsUntilClose(); }
    // It does so because the protocol was switched, or because its end can't be told.
    bool HasLostTrack() const { return _hasLostTrack; }
-   bool HasSwitchedProtocol() const { return _hasSwitchedProtocol; }
+   // Even a client that understands more finds no end: behind a 101, or where the head names none.
+   bool HasOpenEnd() const { return _hasOpenEnd; }
 
 private:
    static constexpr BodyFraming::Rules kRules = {.maxSizeLine = 10240};
@@ -31,13 +32,13 @@ private:
 
    size_t TakeHead(std::string_view bytes);
    void StartBody(std::string_view head);
-   void LoseTrack(std::string_view head = {});
+   void LoseTrack(std::string_view text = {});
 
    std::deque<bool> _answersHead;
    std::string _head;  // only of one that comes in pieces
    BodyFraming _body{kRules};
    bool _hasLostTrack = false;
-   bool _hasSwitchedProtocol = false;
+   bool _hasOpenEnd = false;
 };
 
 }

@@ -238,11 +238,12 @@ void ProxyReqHandlerImpl::SetNextForwarder(EndpointSpec* endpoint) {
 }
 
 // Whether another back end, a page or a tunnel is due behind a response without a recognizable end.
-// A page that is due behind a 101 answers no request: those bytes have another protocol.
+// A client that finds no end either wants all there is, so that a page can wait. What makes one due
+// behind a 101 is no request.
 bool ProxyReqHandlerImpl::WaitsInVain() const {
    if (!IsResponseOwed() || !_activeForwarder->HasLostTrack()) return false;
    return _requestingState == AWAITING_SERVER_CHANGE ||
-          (!IsReading() && !_activeForwarder->HasSwitchedProtocol());
+          (!IsReading() && !_activeForwarder->HasOpenEnd());
 }
 
 // What there is of the response is relayed, up to a pause. Then the connection ends.

@@ -400,21 +400,28 @@ TEST_P(ProxyOver, NothingWaitsForAResponseWithoutARecognizableEnd) {
    EXPECT_TRUE(Has(proxy.End(), "server change behind a response without a recognizable end."));
 }
 
-// Its bytes are no requests, though they make the proxy queue a page.
-TEST(Proxy, BehindA101TheBackEndSpeaksOnWhateverTheClientSays) {
-   string const switched = "HTTP/1.1 101 Switching Protocols\r\nUnclear : 1\r\n\r\n";
+// The bytes behind a 101 are no requests, though they make the proxy queue a page. And where a head
+// names no end, the client waits for the close too.
+TEST(Proxy, TheBackEndSpeaksOnWhateverTheClientSays) {
+   string const begins[] = {"HTTP/1.1 101 Switching Protocols\r\nUnclear : 1\r\n\r\n",
+                            "HTTP/1.1 200 OK\r\nUnclear : 1\r\n\r\n",
+                            "HTTP/1.1 200 OK\nContent-Type: text/html\n\n"};
    ScriptedServer const backEnd([&](PeerConnection& peer) {
       peer.ReadRequest();
-      peer.Send(switched);
+      peer.Send(begins[peer.number]);
       std::this_thread::sleep_for(1500ms);
       peer.Send("greeting");
    });
    TestProxy proxy;
    proxy.Add("/app", backEnd.port);
-   TestClient client = proxy.Connect();
-   EXPECT_EQ(client.Ask(Get("/app")), switched);
-   client.Send("\x81\0"s);
-   EXPECT_EQ(client.ReadToEnd(), "greeting");
+   std::list<TestClient> clients;
+   for (string const& begin : begins) {
+      TestClient& client = clients.emplace_back(proxy.Connect());
+      client.Send(Get("/app"));
+      EXPECT_EQ(client.ReadBody(begin.size()), begin);
+      client.Send("\x81\0"s);
+   }
+   for (TestClient& client : clients) EXPECT_EQ(client.ReadToEnd(), "greeting");
 }
 
 TEST(Proxy, ABackEndThatRestsMayCloseButNotSpeak) {
