@@ -15,9 +15,13 @@ ShutdownPatience::~ShutdownPatience() {
    sLatest = _outer;
 }
 
+bool ShutdownPatience::Exists() {
+   return sLatest;
+}
+
 int64_t ShutdownPatience::GetLeft(int64_t start) {
    constexpr int64_t kLookAfter = 250'000;
-   if (!sLatest || sLatest->_microseconds == kNoDeadline) return kNoDeadline;
+   if (!sLatest) return kNoDeadline;
    if (!IsEnlisted()) return kLookAfter;
    int64_t const shutdown = ThreadPoolPosix::GetThreadPoolPosix()->GetShutdownStart();
    if (shutdown == kNoDeadline) return kLookAfter;

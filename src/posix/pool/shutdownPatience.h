@@ -19,6 +19,8 @@ public:
    ShutdownPatience& operator=(ShutdownPatience const&) = delete;
    ~ShutdownPatience();
 
+   // Whether the calling thread has one.
+   static bool Exists();
    // For those who wait, and have done so since `start`: how long they may go on before they ask
    // again, or 0 when the patience is over.
    static int64_t GetLeft(int64_t start);

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <optional>
 #include <sstream>
 #include <typeinfo>
 
@@ -24,14 +25,18 @@
 namespace Tavrik::System {
 
 // A healthy command may take hours. But a shutdown waits for the workers, so they wait for a child
-// only that much longer.
-class ChildPatience : ShutdownPatience {
+// only that much longer. Who has less patience keeps it.
+class ChildPatience {
 public:
-   ChildPatience()
-      : ShutdownPatience(ThreadPoolPosix::GetGroupOfThisThread() ? 15'000'000 : kNoDeadline,
-                         WithShutdown) {}
+   ChildPatience() {
+      if (ThreadPoolPosix::GetGroupOfThisThread() && !ShutdownPatience::Exists())
+         _own.emplace(15'000'000, ShutdownPatience::WithShutdown);
+   }
 
-   static bool IsOver() { return GetLeft(0) == 0; }
+   bool IsOver() const { return _own && ShutdownPatience::GetLeft(0) == 0; }
+
+private:
+   std::optional<ShutdownPatience> _own;
 };
 
 // The descriptor itself never blocks: the mode is that of the command's own reads and writes, not
@@ -42,13 +47,13 @@ public:
 
    int Read(char* buffer, int length) override {
       ChildPatience const patience;
-      if (IsGivenUp()) throw CanceledException();
+      if (IsGivenUp(patience)) throw CanceledException();
       return AnonPipeStreamPosix::Read(buffer, length);
    }
 
    void Write(char const* buffer, int length) override {
       ChildPatience const patience;
-      if (IsGivenUp()) throw CanceledException();
+      if (IsGivenUp(patience)) throw CanceledException();
       AnonPipeStreamPosix::Write(buffer, length);
    }
 
@@ -58,7 +63,7 @@ public:
       ChildPatience const patience;
       auto const descriptor = HoldDescriptor();
       if (!descriptor) return EBADF;
-      while (!IsGivenUp()) {
+      while (!IsGivenUp(patience)) {
          ssize_t const result = call(descriptor->Get(), buffer, size);
          if (result >= 0) {
             moved = int(result);
@@ -75,7 +80,7 @@ public:
 
 private:
    // Also when there always is something to move. What an ended child has left can still be read.
-   bool IsGivenUp() { return ChildPatience::IsOver() && !HasPeerLeft(); }
+   bool IsGivenUp(ChildPatience const& patience) { return patience.IsOver() && !HasPeerLeft(); }
 };
 
 namespace {

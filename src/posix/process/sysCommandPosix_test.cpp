@@ -5,12 +5,14 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <future>
 #include <thread>
 
 #include <tavrik/lib/id.h>
 #include <tavrik/system/stream.h>
 
 #include "lib/misc/scratchDirectory.h"
+#include "posix/pool/shutdownPatience.h"
 #include "posix/process/ReaperMgr.h"
 #include "posix/process/testCommand.h"
 
@@ -199,6 +201,27 @@ TEST(NativeSysCommand, ShutdownEndsWaits) {
    command->Kill();
    EXPECT_EQ(RunToEnd(*MakeShell("true")),
              "InitialzeReaper:ShutdownSigHandler request terminated reaper");
+}
+
+// A host program can reach an HTTP server through a command, for instance.
+TEST(NativeSysCommand, ProlongsNobodysPatience) {
+   ScopedPool pool;
+   Ref<SysCommand> const silent = MakeShell("exec sleep 1000");
+   ASSERT_TRUE(silent->Invoke(false)) << silent->GetLastError();
+   std::promise<void> reading;
+   pool->ScheduleWorkItem([&] {
+      Ref<Stream> output;
+      silent->GetReadStream(SysCommand::SC_STDOUT, output);
+      ShutdownPatience const none(0);
+      reading.set_value();
+      char byte;
+      EXPECT_THROW(output->Read(&byte, 1), CanceledException);
+   });
+   reading.get_future().wait();
+   pool->RequestShutdown();
+   EXPECT_TRUE(pool->WaitShutdown(10'000'000));
+   pool.End();
+   silent->Kill();
 }
 
 }
