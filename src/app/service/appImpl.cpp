@@ -11,6 +11,7 @@
 #include "posix/pool/clientWait.h"
 #include "posix/pool/threadPool.h"
 #include "system/outstandingWork.h"
+#include "system/time/deadline.h"
 
 namespace Tavrik::Service {
 
@@ -79,18 +80,19 @@ void AppImpl::Stop() {
    Ref<System::ThreadPool> const pool = Hold(_threadPool);
    if (!pool || _isStopping.exchange(true)) return;
    OutstandingWork::RefuseMore();
-   if (OutstandingWork::GetCount() == 0) return pool->RequestShutdown();
    try {
-      ShutDownAfterOutstandingWork(*pool);
+      int const seconds = GetShutdownWaitSeconds();
+      auto* const ours = dynamic_cast<System::ThreadPoolPosix*>(pool.Get());
+      if (ours) ours->SetWorkDeadline(System::DeadlineAfter(seconds * kSecond));
+      if (OutstandingWork::GetCount() > 0) return ShutDownAfterOutstandingWork(*pool, seconds);
    } catch (std::exception const& error) {
       TAVRIK_LOG(_appLogger, warning, "Cannot wait for the requests under way: %1", &error);
-      pool->RequestShutdown();
    }
+   pool->RequestShutdown();
 }
 
 // A thread of its own keeps the time: all others, that of Run too, may be busy with that work.
-void AppImpl::ShutDownAfterOutstandingWork(System::ThreadPool& pool) {
-   int const seconds = GetShutdownWaitSeconds();
+void AppImpl::ShutDownAfterOutstandingWork(System::ThreadPool& pool, int seconds) {
    int64_t const deadline = System::GetMonotonicTime() + seconds * kSecond;
    auto const shutDown = [seconds, deadline, logger = _appLogger] {
       while (OutstandingWork::GetCount() > 0 &&

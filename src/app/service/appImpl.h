@@ -75,7 +75,7 @@ private:
    Ref<Plugin> LoadListedPlugin(std::string const& name, std::string const& path);
 
    int GetShutdownWaitSeconds();
-   void ShutDownAfterOutstandingWork(System::ThreadPool& pool);
+   void ShutDownAfterOutstandingWork(System::ThreadPool& pool, int seconds);
    bool AwaitPool(int64_t microseconds);
    void AwaitPlugins();
    void AwaitPlugin(std::string const& name, Plugin& plugin);

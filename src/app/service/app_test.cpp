@@ -24,6 +24,7 @@
 #include "lib/misc/scratchDirectory.h"
 #include "main/logger/capturedLog.h"
 #include "posix/pool/testPool.h"
+#include "posix/process/testCommand.h"
 
 static bool sAskedForHostId = false;
 
@@ -155,6 +156,21 @@ TEST(App, KeepsItsPartsForWorkThatOutlivesExit) {
    settings.view->Set("app/shutdownWaitTimeInSecs", -1);
    app->Exit();
    EXPECT_THROW(app->CreateChannelWriter("/late", writer), InvalidStateException);
+}
+
+// Who sets a longer time has healthy commands that need it.
+TEST(SoakApp, GivesCommandsAsMuchTimeAsOtherWork) {
+   TestConfig settings(Settings{{"app/shutdownWaitTimeInSecs", "60"}});
+   InitApp(settings.config, nullptr, nullptr);
+   Ref<System::SysCommand> const command = System::MakeShell("sleep 17; echo done");
+   ASSERT_TRUE(command->Invoke(false)) << command->GetLastError();
+   std::promise<std::string> heard;
+   GetApp()->GetThreadPool()->ScheduleWorkItem(
+      [&] { heard.set_value(command->ReadLn(System::SysCommand::SC_STDOUT)); });
+   std::this_thread::sleep_for(std::chrono::milliseconds(100));  // else it may never begin
+   GetApp()->Stop();
+   GetApp()->Exit();
+   EXPECT_EQ(heard.get_future().get(), "done\n");
 }
 
 // Nobody waits for dedicated threads.

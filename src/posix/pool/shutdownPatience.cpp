@@ -1,5 +1,6 @@
 #include "posix/pool/shutdownPatience.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "posix/pool/threadPool.h"
@@ -23,10 +24,13 @@ int64_t ShutdownPatience::GetLeft(int64_t start) {
    constexpr int64_t kLookAfter = 250'000;
    if (!sLatest) return kNoDeadline;
    if (!IsEnlisted()) return kLookAfter;
-   int64_t const shutdown = ThreadPoolPosix::GetThreadPoolPosix()->GetShutdownStart();
+   ThreadPoolPosix const& pool = *ThreadPoolPosix::GetThreadPoolPosix();
+   int64_t const shutdown = pool.GetShutdownStart();
    if (shutdown == kNoDeadline) return kLookAfter;
-   int64_t const spent = GetMonotonicTime() - (sLatest->_start == WithShutdown ? shutdown : start);
-   return spent >= sLatest->_microseconds ? 0 : kLookAfter;
+   int64_t const end = sLatest->_start == WithWait
+                          ? start + sLatest->_microseconds
+                          : std::max(shutdown + sLatest->_microseconds, pool.GetWorkDeadline());
+   return GetMonotonicTime() >= end ? 0 : kLookAfter;
 }
 
 }

@@ -11,7 +11,8 @@ namespace Tavrik::System {
 // Other threads wait on: for what the application may want to finish before it ends.
 class ShutdownPatience {
 public:
-   // What the patience begins with.
+   // What the patience begins with. The latter lasts at least as long as a stopping application
+   // waits for running work.
    enum Start { WithWait, WithShutdown };
 
    explicit ShutdownPatience(int64_t microseconds, Start start = WithWait);

@@ -87,6 +87,10 @@ public:
    // The monotonic time at which the shutdown began; kNoDeadline before it.
    int64_t GetShutdownStart() const { return _shutdownStart; }
 
+   // Until when an application that stops waits for running work.
+   void SetWorkDeadline(int64_t time) { _workDeadline = time; }
+   int64_t GetWorkDeadline() const { return _workDeadline; }
+
    // ThreadRun returns false from now on, while the pool's own threads go on working.
    void DismissLentThreads();
 
@@ -248,6 +252,7 @@ private:
    std::optional<pthread_t> _lastToLeave;
    std::condition_variable _shutdownCondition;  // one of the two thread counts has become 0
    std::atomic<int64_t> _shutdownStart = kNoDeadline;
+   std::atomic<int64_t> _workDeadline = 0;
 
    Statistics _statistics;
 };

@@ -14,7 +14,8 @@ class Stream;
 // output and error. The system factory makes it.
 //
 // When the thread pool shuts down, its workers wait 15 seconds more for a running child to write or
-// read. Then that fails, and its output counts as ended.
+// read, or as long as "app/shutdownWaitTimeInSecs" says if that is longer. Then that fails, and its
+// output counts as ended.
 //
 // What fails returns false or an empty text, and GetLastError says why. Only a selector that makes
 // no sense for the call is an exception.
