@@ -1,14 +1,10 @@
 #include <tavrik/system/guard.h>
 
 #include "qudb/pipeDirection.h"
-#include "system/time/deadline.h"
 
 namespace Tavrik::Qudb {
 
 using System::Guard;
-
-// A large message may take any time, as long as this much of it comes within the timeout.
-static constexpr uint64_t kProgress = 64 << 10;
 
 PipeReader::PipeReader(Service::Logger* logger, System::Stream* stream, PipeOptions const& options)
    : PipeDirection(logger, stream, false) {
@@ -41,13 +37,7 @@ int PipeReader::Recv(uint32_t timeoutMs) {
       _wantsCallback = false;
       _wantsThread = true;
       KeepReading();
-      int64_t deadline = 0;
-      for (uint64_t enough = _received; !HasNews(); WaitBefore(deadline)) {
-         if (_received >= enough) {
-            enough = _received + kProgress;
-            deadline = System::DeadlineAfter(timeoutMs * int64_t{1000});
-         }
-      }
+      for (ProgressDeadline deadline(timeoutMs); !HasNews();) WaitBefore(deadline.After(_received));
       if (_buffer->HasMessage() || !_end->error) return TakeNews();
       error = *_end->error;
    } catch (std::exception const& thrown) {

@@ -4,6 +4,8 @@
 
 #include <tavrik/lib/qudb/pipeBuf.h>
 
+#include "system/time/deadline.h"
+
 struct z_stream_s;
 
 // The library's own pipes also ask a reader what it holds, and lower its limit.
@@ -29,5 +31,28 @@ namespace Tavrik::Qudb {
 
 using OwnedPipeBuf =
    std::unique_ptr<QudbPipeBuf, std::integral_constant<void (*)(QudbPipeBuf*), QudbPipeBuf_Free>>;
+
+// When a wait for a peer ends. A large message may take any time, as long as kProgress bytes of it
+// move within the timeout.
+class ProgressDeadline {
+public:
+   explicit ProgressDeadline(uint32_t timeoutMs) : _timeout(timeoutMs * int64_t{1000}) {}
+
+   // `moved` only grows.
+   int64_t After(uint64_t moved) {
+      if (moved >= _enough) {
+         _enough = moved + kProgress;
+         _deadline = System::DeadlineAfter(_timeout);
+      }
+      return _deadline;
+   }
+
+private:
+   static constexpr uint64_t kProgress = 64 << 10;
+
+   int64_t const _timeout;
+   int64_t _deadline = 0;
+   uint64_t _enough = 0;
+};
 
 }

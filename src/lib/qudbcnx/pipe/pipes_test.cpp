@@ -65,6 +65,17 @@ TEST_F(StreamPipe, ReceivesInPiecesUntilThePeerLeaves) {
    EXPECT_EQ(pipe->Recv(pipe, 1000), QUDB_E_PIPE_BROKEN);
 }
 
+// Who sends a byte now and then, and reads nothing, would else hold his caller for as long as he
+// likes.
+TEST_F(StreamPipe, APeerWithoutProgressEndsTheWait) {
+   std::jthread const dripping([&](std::stop_token stop) {
+      for (; !stop.stop_requested(); usleep(10'000)) peer.SendBytes("x");
+   });
+   EXPECT_EQ(pipe->Recv(pipe, 300), QUDB_E_TIMEOUT);
+   pipe->WriteStr(pipe, std::string(4 << 20, 'x').c_str());
+   EXPECT_EQ(pipe->Send(pipe, 300), QUDB_E_TIMEOUT);
+}
+
 TEST_F(StreamPipe, SendsMoreThanTheSocketHolds) {
    std::string const large(4 << 20, 'x');
    pipe->WriteStr(pipe, large.c_str());

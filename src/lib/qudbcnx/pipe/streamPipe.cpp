@@ -101,6 +101,7 @@ private:
          if (_isReadPending) break;
          if (status != OVL_STATUS_SUCCESS)
             return QudbPipeStreamsIoError(status, QUDB_E_PIPE_READ_FAILED, "Couldn't read");
+         _moved += done;
          int const result =
             IfReady(true, [&] { return QudbPipeBuf_AddInput(_input.get(), _chunk, done); });
          if (result < 0) return result;
@@ -122,6 +123,7 @@ private:
          if (status != OVL_STATUS_SUCCESS)
             return QudbPipeStreamsIoError(status, QUDB_E_PIPE_WRITE_FAILED, failure);
          QudbPipeBuf_MovePos(output, done);
+         _moved += done;
       }
       _isSending = false;
       QudbPipeBuf_Reset(output, 0, 0);
@@ -154,13 +156,12 @@ private:
       if (which == QUDB_BLOCK_NONE) return QUDB_S_OK;
       bool const forWrite = which == QUDB_BLOCK_WRITE;
       auto const isOver = [&] { return forWrite ? !_isSending : _input->HasMessage(); };
-      for (uint32_t slices = 0; !isOver();) {
+      for (ProgressDeadline deadline(timeoutMs); !isOver();) {
          int const result = ProcessIO(this);
          if (result < 0) return result;
          if (isOver()) break;
-         if (result == QUDB_S_OK) slices = 0;
-         if (timeoutMs != QUDB_PIPE_NO_TIMEOUT && ++slices > timeoutMs / kSliceMs)
-            return QUDB_E_TIMEOUT;
+         bool const isLate = System::GetMonotonicTime() >= deadline.After(_moved);
+         if (isLate && timeoutMs != QUDB_PIPE_NO_TIMEOUT) return QUDB_E_TIMEOUT;
          pollfd ready = {Descriptor(forWrite), short(forWrite ? POLLOUT : POLLIN)};
          poll(&ready, 1, kSliceMs);
       }
@@ -171,6 +172,7 @@ private:
    OvlPipe* _ovl = nullptr;
    OwnedPipeBuf const _input{QudbPipeBuf_Alloc(false, false)};
    OwnedPipeBuf const _output{QudbPipeBuf_Alloc(true, false)};
+   uint64_t _moved = 0;  // bytes, both ways
    bool _isReadPending = false;
    bool _isSending = false;
    bool _isBroken = false;

@@ -42,8 +42,9 @@ public:
    // QUDB_CNX_VALIDATE_SCHEMA. The stream is closed with the connection, or when this fails. Each
    // such connection has a thread.
    virtual std::string Connect(System::Stream* stream, int flag) = 0;
-   // Also unsets what it had mounted. Whoever is waiting for the peer's answer has a second left. A
-   // connection of Connect that has failed keeps its element and its mounts until this is called.
+   // Also unsets what it had mounted. Whoever is waiting for the peer's answer has a second left,
+   // and so long this may take. A connection of Connect that has failed keeps its element and its
+   // mounts until this is called.
    virtual void RemoveConnection(std::string const& path) = 0;
    // Throws the code that the connection has failed with; QUDB_E_PIPE_BROKEN when it is gone.
    virtual void CheckConnection(std::string const& path) = 0;

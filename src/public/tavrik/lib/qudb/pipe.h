@@ -36,7 +36,8 @@ struct QudbPipe {
    int (*Flush)(QudbPipe* pipe, int mode);
    // Waits until the write side is idle, or a message is readable. `which` is a QUDB_BLOCK_ value.
    int (*Block)(QudbPipe* pipe, int which);
-   // QUDB_E_TIMEOUT after so long without progress; the pipe stays usable.
+   // QUDB_E_TIMEOUT after so long without progress; the pipe stays usable. A byte now and then is
+   // no progress.
    int (*BlockTimeout)(QudbPipe* pipe, int which, uint32_t timeoutMs);
    unsigned (*GetIoState)(QudbPipe* pipe);
    // As QudbPipeBuf_ReadStr and QudbPipeBuf_AllocReadStr; QUDB_E_PIPE_WOULD_BLOCK without a
