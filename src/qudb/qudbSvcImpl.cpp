@@ -269,7 +269,10 @@ private:
       auto const isThere = [this](auto const& each) { return IsHealthy(each.first); };
       for (uint32_t left = kLastAnswerMs; left > 0 && std::ranges::any_of(removed, isThere);)
          WaitFunc(&left);
-      for (auto const& [path, stream] : removed) stream->Close();
+      // The others have been closed. A host program's own kind of stream may count on one Close.
+      for (auto const& each : removed) {
+         if (isThere(each)) each.second->Close();
+      }
    }
 
    void Forget(std::string const& path) {

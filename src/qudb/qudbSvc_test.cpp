@@ -197,6 +197,29 @@ TEST(QudbSvc, NobodyWaitsForASilentOwnerBehindTheConnectionsEnd) {
    }
 }
 
+// Its Close may be a bare close(), which would end somebody else's descriptor the second time.
+TEST(QudbSvc, AHostProgramsStreamIsClosedOnce) {
+   struct Counted : System::ForeignStream {
+      using ForeignStream::ForeignStream;
+      void Close() override {
+         ++closes;
+         ForeignStream::Close();
+      }
+      std::atomic<int> closes = 0;
+   };
+   System::ScopedPool pool;
+   Agent publisher;
+   int const port = publisher.Listen();
+   for (bool const serviceGoes : {false, true}) {
+      Ref<QudbSvc> service;
+      CreateQudbSvc(publisher.log.logger.Get(), nullptr, service);
+      auto const stream = MakeRef<Counted>(Dial(port).Get());
+      std::string const connection = service->Connect(stream.Get(), 0);
+      serviceGoes ? service.Reset() : service->RemoveConnection(connection);
+      EXPECT_EQ(stream->closes, 1);
+   }
+}
+
 TEST(QudbSvc, WritesNeedNoWorker) {
    System::SocketPair line;
    int port;
