@@ -1,6 +1,7 @@
 #include <tavrik/system/systemFactory.h>
 
 #include <atomic>
+#include <typeinfo>
 
 #include "posix/systemFactoryImpl.h"
 
@@ -26,6 +27,13 @@ SystemFactory* GetSystemFactory() {
 void SetSystemFactory(SystemFactory* factory) {
    if (factory) factory->IncRef();
    if (SystemFactory* previous = sFactory.exchange(factory)) previous->DecRef();
+}
+
+Ref<Writer> OpenHostsFileWriter(std::string const& path) {
+   SystemFactory& factory = *GetSystemFactory();
+   Ref<Writer> writer;
+   if (typeid(factory) != typeid(SystemFactoryImpl)) factory.CreateFileWriter(path, false, writer);
+   return writer;
 }
 
 }

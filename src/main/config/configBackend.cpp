@@ -20,6 +20,7 @@
 
 #include "posix/file/fileError.h"
 #include "posix/file/permissions.h"
+#include "posix/systemFactoryImpl.h"
 
 namespace Tavrik::Service {
 
@@ -108,8 +109,7 @@ void FileConfigBackend::Commit() {
    TAVRIK_ASSERT_TEXT(_writer, "_writer != __null");
    std::string const text = _writer->ToString();
    _writer.Reset();
-   if (int const error = System::WriteAll(_temporary.Get(), text.data(), int(text.size())))
-      System::ThrowFileErrnoException(_temporaryPath, error);
+   WriteTemporary(text);
    // A disk that loses its power may know the new name and not yet the text.
    if (fsync(_temporary.Get()) != 0) System::ThrowFileErrnoException(_temporaryPath, errno);
    System::Permissions old;
@@ -125,6 +125,18 @@ void FileConfigBackend::Commit() {
    // The new text is in place. Where its name can't be synced, the system does that later.
    std::string const directory = std::filesystem::path(_path).parent_path();
    fsync(Descriptor(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).Get());
+}
+
+void FileConfigBackend::WriteTemporary(std::string const& text) {
+   if (Ref<Writer> const writer = System::OpenHostsFileWriter(_temporaryPath)) {
+      writer->Write(text.data(), int(text.size()));
+      writer->Close();
+      // It may have put a file of its own in the place of ours.
+      if (!Stands(_temporaryPath, _temporary))
+         _temporary.Reset(open(_temporaryPath.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+   } else if (int const error = System::WriteAll(_temporary.Get(), text.data(), int(text.size()))) {
+      System::ThrowFileErrnoException(_temporaryPath, error);
+   }
 }
 
 void FileConfigBackend::Close() {

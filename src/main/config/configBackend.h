@@ -46,6 +46,7 @@ public:
 private:
    void CreateReader(Ref<Reader>& out) override;
    void CreateWriter(Ref<Writer>& out) override;
+   void WriteTemporary(std::string const& text);
    void DiscardTemporary();
 
    std::string const _path;

@@ -16,10 +16,12 @@
 #include <gmock/gmock.h>
 
 #include <tavrik/exception.h>
+#include <tavrik/finally.h>
 #include <tavrik/system/systemException.h>
 
 #include "main/config/configBackend.h"
 #include "main/config/storedConfigTest.h"
+#include "posix/systemFactoryImpl.h"
 
 namespace Tavrik::Service {
 namespace {
@@ -100,6 +102,24 @@ TEST_F(StoredConfigTest, FollowsNoPlantedLink) {
    backend.Commit();
    EXPECT_EQ(directory.Read("other"), "kept");
    EXPECT_EQ(Permissions(other), 0600u);
+}
+
+// Whose files may be encrypted, say, and made anew each time.
+TEST_F(StoredConfigTest, WritesThroughAHostsOwnFactory) {
+   struct OwnFactory : System::SystemFactoryImpl {
+      void CreateFileWriter(std::string const& path, bool append, Ref<Writer>& out) override {
+         std::filesystem::remove(path);
+         SystemFactoryImpl::CreateFileWriter(path, append, out);
+         out->Write("own ", 4);
+      }
+   };
+   System::SetSystemFactory(MakeRef<OwnFactory>().Get());
+   Finally const restore([] { System::SetSystemFactory(nullptr); });
+   Store("old");
+   chmod(path.c_str(), 0600);
+   New(CreateFlatFileConfig, {{"a", "1"}})->Flush();
+   EXPECT_EQ(Stored(), "own /a = \"1\"\n");
+   EXPECT_EQ(Permissions(path), 0600u);
 }
 
 TEST_F(StoredConfigTest, LeavesAnotherSaversReadOnlyFileAlone) {

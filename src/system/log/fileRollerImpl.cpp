@@ -8,7 +8,6 @@
 #include <optional>
 #include <set>
 #include <string_view>
-#include <typeinfo>
 #include <utility>
 #include <vector>
 
@@ -50,14 +49,9 @@ bool IsEmpty(Descriptor const& file) {
    return fstat(file.Get(), &info) == 0 && info.st_size == 0;
 }
 
-// A host program's own factory may make another kind of writer, which opens the file itself.
 Ref<Writer> MakeWriter(std::string const& path, Descriptor file) {
-   SystemFactory& factory = *GetSystemFactory();
-   if (typeid(factory) == typeid(SystemFactoryImpl))
-      return MakeRef<RolledFileWriter>(path, LogFileLock(std::move(file)));
-   Ref<Writer> writer;
-   factory.CreateFileWriter(path, false, writer);
-   return writer;
+   if (Ref<Writer> const writer = OpenHostsFileWriter(path)) return writer;
+   return MakeRef<RolledFileWriter>(path, LogFileLock(std::move(file)));
 }
 
 void RefuseMetacharacters(std::string const& text) {

@@ -21,7 +21,9 @@ public:
    // read of it is there.
    virtual void Load() = 0;
    // Stores the whole tree. Failures throw and leave the stored one as it was, and so does a crash.
-   // A file keeps its owner and group, as far as the caller may give it to them.
+   // A file keeps its owner and group, as far as the caller may give it to them. The writer of a
+   // host program's own SystemFactory opens the new file by its name, so nobody else should be able
+   // to write to the directory then.
    virtual bool Flush() = 0;
    virtual bool Refresh() = 0;
    virtual bool IsDirty() = 0;
