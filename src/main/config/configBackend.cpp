@@ -113,7 +113,7 @@ void FileConfigBackend::Commit() {
    // A disk that loses its power may know the new name and not yet the text.
    if (fsync(_temporary.Get()) != 0) System::ThrowFileErrnoException(_temporaryPath, errno);
    System::Permissions old;
-   bool const isReady = !old.Read(_path.c_str()) || old.HandOver(_temporary.Get());
+   bool const isReady = old.Read(_path.c_str()) ? old.HandOver(_temporary.Get()) : errno == ENOENT;
    if (!isReady || rename(_temporaryPath.c_str(), _path.c_str()) != 0) {
       int const error = errno;
       Msg_Append(

@@ -3,6 +3,7 @@
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -19,6 +20,7 @@
 #include <tavrik/finally.h>
 #include <tavrik/system/systemException.h>
 
+#include "lib/misc/callFilter.h"
 #include "main/config/configBackend.h"
 #include "main/config/storedConfigTest.h"
 #include "posix/systemFactoryImpl.h"
@@ -179,6 +181,14 @@ TEST_F(StoredConfigTest, AFailedWriteKeepsTheOldFile) {
    Set(config, {{"a", "2"}});
    EXPECT_TRUE(config->Flush());
    EXPECT_EQ(Loaded(CreateFlatFileConfig), "a=2");
+}
+
+TEST_F(StoredConfigTest, StaysWhenItsPermissionsCantBeRead) {
+   Store("old");
+   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}});
+   if (!Lib::FilterCall(SYS_getxattr, SECCOMP_RET_ERRNO | EACCES)) GTEST_SKIP() << "no filters";
+   EXPECT_THROW(config->Flush(), SystemException);
+   EXPECT_EQ(Stored(), "old");
 }
 
 TEST_F(StoredConfigTest, LoadsAndSavesWhileOthersUseIt) {
