@@ -16,11 +16,11 @@
 #include <tavrik/stringUtil.h>
 #include <tavrik/system/compressFile.h>
 #include <tavrik/system/file.h>
-#include <tavrik/system/fileRoller.h>
 
 #include "posix/file/fileError.h"
 #include "posix/systemFactoryImpl.h"
 #include "system/factoryParts.h"
+#include "system/log/ownFileRoller.h"
 #include "system/log/rolledFileWriter.h"
 
 namespace Tavrik::System {
@@ -68,7 +68,7 @@ bool RemoveSuffix(std::string_view& text, std::string_view suffix) {
 
 }
 
-class FileRollerImpl : public ObjectImpl, public virtual FileRoller {
+class FileRollerImpl : public ObjectImpl, public virtual OwnFileRoller {
 public:
    FileRollerImpl(std::string const& directory, std::string const& prefix,
                   std::string const& separator, std::string const& suffix, int maxFiles,
@@ -76,6 +76,7 @@ public:
 
    void Rotate(int& descriptor) override;
    void Rotate(Ref<Writer>& writer) override;
+   bool HasLostItsFile() const override { return _last.lock.HasLostItsName(_last.path); }
 
 private:
    struct RolledFile {
@@ -85,7 +86,7 @@ private:
    };
    struct NewFile {
       std::string path;
-      unsigned index;
+      unsigned index = 0;
       LogFileLock lock;
    };
 
@@ -102,9 +103,7 @@ private:
    std::string const _link;
    int const _maxFiles;
    unsigned const _flags;
-   // Of the file that was made last.
-   unsigned _current = 0;
-   LogFileLock _lock;
+   NewFile _last;  // of index 0 when there is none
 };
 
 FileRollerImpl::FileRollerImpl(std::string const& directory, std::string const& prefix,
@@ -196,7 +195,7 @@ unsigned FileRollerImpl::GetOldestKept(std::set<unsigned> const& indices) const 
 void FileRollerImpl::Roll(mode_t mode,
                           std::function<void(std::string const& path, Descriptor file)> open) {
    std::vector<RolledFile> const files = ListFiles();
-   std::set<unsigned> indices = {_current};
+   std::set<unsigned> indices = {_last.index};
    for (RolledFile const& file : files) indices.insert(file.index);
    NewFile next = CreateNextFile(*indices.rbegin(), mode);
    Finally withdraw([&] { Remove(next.path); });
@@ -216,9 +215,8 @@ void FileRollerImpl::Roll(mode_t mode,
    }
    withdraw.Dismiss();
 
-   _lock.Release();
-   _lock = std::move(next.lock);
-   _current = next.index;
+   _last.lock.Release();
+   _last = std::move(next);
    try {
       CompressFiles(files, oldest);
    } catch (std::exception const&) {

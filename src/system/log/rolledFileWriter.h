@@ -18,9 +18,6 @@ public:
    void Write(char const* data, int length) override;
    void Close() override { _file.Release(); }
 
-   // True when somebody has removed or renamed the file.
-   bool HasLostItsName() const { return _file.HasLostItsName(_path); }
-
 private:
    std::string const _path;
    LogFileLock _file;

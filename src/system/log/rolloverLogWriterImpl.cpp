@@ -17,7 +17,7 @@
 #include "lib/misc/rootRights.h"
 #include "posix/user/impersonatorPosix.h"
 #include "system/factoryParts.h"
-#include "system/log/rolledFileWriter.h"
+#include "system/log/ownFileRoller.h"
 #include "system/time/deadline.h"
 
 namespace Tavrik::System {
@@ -117,8 +117,8 @@ bool RolloverLogWriterImpl::IsRemoved() {
    _file.nextLook = DeadlineAfter(kLookPause);
    OwnUser const own;
    // The link may lead to the file of another process.
-   auto const* const file = dynamic_cast<RolledFileWriter const*>(_file.writer.Get());
-   return (file && file->HasLostItsName()) || (_file.isLinked && !IsThere(_newest));
+   auto const* const roller = dynamic_cast<OwnFileRoller const*>(_roller.Get());
+   return (roller && roller->HasLostItsFile()) || (_file.isLinked && !IsThere(_newest));
 }
 
 RolloverLogWriterImpl::LogFile RolloverLogWriterImpl::OpenNextFile() {

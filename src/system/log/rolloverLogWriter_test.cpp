@@ -7,9 +7,11 @@
 #include <thread>
 
 #include <tavrik/exception.h>
+#include <tavrik/finally.h>
 #include <tavrik/service/logWriter.h>
 #include <tavrik/system/systemFactory.h>
 
+#include "posix/systemFactoryImpl.h"
 #include "posix/user/impersonatorPosix.h"
 #include "system/log/testLogDirectory.h"
 
@@ -169,6 +171,9 @@ TEST(RolloverLogWriter, RemovedFilesAreMadeAgain) {
 
 // At a restart the old process may roll once more. Then somebody else takes the new one's name.
 TEST(RolloverLogWriter, GoesOnWhenAnotherProcessTakesItsFile) {
+   struct OwnFactory : SystemFactoryImpl {};  // as a host program may have it
+   SetSystemFactory(MakeRef<OwnFactory>().Get());
+   Finally const restore([] { SetSystemFactory(nullptr); });
    LogDirectory const directory;
    Ref<Writer> const old = MakeWriter(directory.Path(), 100, 9),
                      writer = MakeWriter(directory.Path(), 1'000'000, 9);
