@@ -16,7 +16,7 @@ using System::Guard;
 static constexpr size_t kMaxKept = 128;
 
 static std::shared_ptr<Exception> Copy(Exception const* error) {
-   return std::shared_ptr<Exception>(error ? error->Clone() : nullptr);
+   return error ? std::shared_ptr<Exception>(error->Clone()) : nullptr;
 }
 
 // Servers stop for good when they hear of a cancellation, so no connection's fate may look like
