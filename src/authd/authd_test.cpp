@@ -17,6 +17,7 @@
 #include "lib/connect/testDaemon.h"
 #include "lib/connect/testHost.h"
 #include "lib/misc/userDatabase.h"
+#include "main/lib/testShortage.h"
 #include "ssl/testTlsHost.h"
 
 namespace Tavrik::Authd {
@@ -358,6 +359,27 @@ TEST_F(AuthdServer, AcceptWithoutDescriptorsFailsOnlyAfterAPause) {
    EXPECT_GE(System::GetMonotonicTime() - start, 100'000);
    setrlimit(RLIMIT_NOFILE, &before);
    server->AsyncAccept(Greet);
+   EXPECT_TRUE(IsGreeted());
+}
+
+// The accept fails for lack of descriptors, and then there is no memory to tell that.
+TEST_F(AuthdServer, GoesOnAcceptingAfterAShortageOfAll) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "the sanitizer needs descriptors for its own checks";
+#endif
+   isSpared = true;
+   Descriptor sender(CnxUnix_ConnectToSocket(kConfig, "echo-fd"));
+   rlimit before;
+   getrlimit(RLIMIT_NOFILE, &before);
+   rlimit const few = {rlim_t(Descriptor(dup(sender.Get())).Get()), before.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &few);
+   server->AsyncAccept(Greet);
+   System::GetThisThread()->Sleep(50'000);
+   failing = 100;
+   System::GetThisThread()->Sleep(150'000);
+   failing = 0;
+   setrlimit(RLIMIT_NOFILE, &before);
+   sender.Reset();
    EXPECT_TRUE(IsGreeted());
 }
 

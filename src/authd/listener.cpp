@@ -264,7 +264,7 @@ void Listener::ContinueAccepting(Seat const& seat) {
    } catch (std::bad_alloc const&) {
       ContinueSoon(seat);
    } catch (Exception const& error) {
-      Deliver(seat, Failure(error));
+      DeliverFailure(seat, &error);
    }
 }
 
@@ -294,7 +294,7 @@ void Listener::PauseEnded(Seat const& seat) {
       Guard guard(*this);
       _pollItem.Reset();
    }
-   Deliver(seat, Failure(NoHandOver()));
+   DeliverFailure(seat, nullptr);
 }
 
 void Listener::SenderSignalled(Seat const& seat, Receiver const& receiver) {
@@ -360,6 +360,16 @@ void Listener::Deliver(Seat const& seat, std::optional<Outcome> outcome) {
    }
    LogOutcome(outcome->stream.Get());
    done.Invoke(outcome->error.get(), outcome->stream.Get());
+}
+
+// Nothing watches the socket then: who can't be told has to go on waiting for a connection.
+void Listener::DeliverFailure(Seat const& seat, Exception const* error) {
+   try {
+      Deliver(seat, error ? Failure(*error) : Failure(NoHandOver()));
+   } catch (std::bad_alloc const&) {
+      ContinueSoon(seat);
+      throw;
+   }
 }
 
 bool Listener::IsClosed() {

@@ -69,6 +69,7 @@ private:
    std::optional<Outcome> Advance(Seat const& seat, Receiver const& receiver);
    void AbandonOverdue();
    void Deliver(Seat const& seat, std::optional<Outcome> outcome);
+   void DeliverFailure(Seat const& seat, Exception const* error);
 
    Ref<Ssl::SSLContext> const _sslContext;
    std::string _path;

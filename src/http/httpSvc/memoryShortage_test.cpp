@@ -1,28 +1,9 @@
 #include <gmock/gmock.h>
 
-#include <cstdlib>
 #include <future>
-#include <new>
 
 #include "http/httpSvc/testHttps.h"
-
-// So many of a hundred requests for memory fail, but for those of the threads that are spared.
-static std::atomic<int> failing = 0;
-static constinit thread_local bool isSpared = false;
-
-// These take the place of the library's in the whole test program.
-[[gnu::noinline]] void* operator new(size_t size) {
-   static std::atomic<unsigned> requests = 0;
-   bool const fails = failing > 0 && !isSpared && int(requests++ * 37 % 100) < failing;
-   if (void* const block = fails ? nullptr : std::malloc(size)) return block;
-   throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-   std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
-   std::free(block);
-}
+#include "main/lib/testShortage.h"
 
 namespace Tavrik::Http {
 namespace {

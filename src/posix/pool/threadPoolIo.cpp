@@ -135,7 +135,9 @@ void ThreadPoolPosix::AddTimer(ThreadLabel label, Functor<void> const& function,
    Ref<TimedWorker> const worker(new TimedWorker(function, dueTime, label));
    Ref<ScheduledItem> other(new TimerItem(_poller, dueTime, number));
    handle.Swap(other);
+   Finally restore([&] { handle.Swap(other); });
    _poller->AddTimer(worker, number);
+   restore.Dismiss();
 }
 
 // It has been waiting for longer than the workers that collect, so it gets the events that none of

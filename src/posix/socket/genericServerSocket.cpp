@@ -71,6 +71,7 @@ bool GenericServerSocketPosix::EndAccept() {
    Ref<ScheduledItem> ended;
    Guard guard(*this);
    ended.Swap(_acceptItem);
+   _accepted.Close();  // nobody tries again
    bool const isOpen = _state == STATE_ASYNC_ACCEPT || _state == STATE_SYNC_ACCEPT;
    _state = isOpen ? STATE_LISTENING : STATE_CLOSED;
    return isOpen;
