@@ -1,5 +1,7 @@
 #include "lib/qudb/context/tenants.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -18,6 +20,13 @@ struct TenantsHere {
 TenantsHere& AllHere() {
    static TenantsHere& all = *new TenantsHere;
    return all;
+}
+
+// The child of a fork would else wait for ever when another thread has the lock at that moment,
+// and all other processes for the child, which has the database's.
+[[gnu::constructor]] void KeepUsableInForkedChildren() {
+   auto const unlock = [] { AllHere().lock.unlock(); };
+   pthread_atfork([] { AllHere().lock.lock(); }, unlock, unlock);
 }
 
 // What they have made last lies first.

@@ -5,8 +5,10 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <atomic>
 #include <functional>
 #include <random>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -16,6 +18,7 @@
 #include <tavrik/lib/qudb/navigate.h>
 
 #include "lib/misc/scratchDirectory.h"
+#include "lib/qudb/context/tenants.h"
 #include "lib/qudb/database/database.h"
 #include "lib/qudb/testPoll.h"
 
@@ -344,6 +347,23 @@ TEST_F(MemMapTest, AContextOutlivesItsMakerWhereOthersMayUseIt) {
    EXPECT_EQ(Qudb_Set(&heir, "name", "the heir's"), 0);
    EXPECT_EQ(Qudb_TestEqual(own.ctx, "/item/#2/name", "the heir's"), 0);
    Qudb_FreeCtx(&heir);
+}
+
+TEST_F(MemMapTest, ChildrenThatABusyProcessForksUseTheMap) {
+   Attachment own(path);
+   std::atomic<bool> isDone = false;
+   std::thread busy([&] {
+      while (!isDone) TenantHere(own.db.pool);
+   });
+   for (int i = 0; i < 20; ++i) {
+      int const status = StatusOf(Spawn([&] {
+         alarm(10);
+         return Attachment(path).result == 1;
+      }));
+      EXPECT_EQ(status, 0);
+   }
+   isDone = true;
+   busy.join();
 }
 
 TEST_F(MemMapTest, AWatcherOutlivesTheProcessThatMadeItWithAnother) {
