@@ -64,6 +64,7 @@ void SetTenantHere(MemPool const& heap, PoolWord tenant) {
 
 std::vector<uint32_t> ListTenants(QudbDb* db) {
    std::vector<uint32_t> numbers;
+   numbers.reserve(64);  // before the lock: see QudbMemMap::MoveIn
    DbLock const lock(db);
    for (PoolWord at = lock ? db->data->tenants : 0; auto const tenant = PoolOf(db).At<Tenant>(at);
         at = tenant->next)
@@ -71,11 +72,14 @@ std::vector<uint32_t> ListTenants(QudbDb* db) {
    return numbers;
 }
 
-PoolWord AddTenant(QudbDb* db, uint32_t number) {
+Tenant* NewTenant(QudbDb* db, uint32_t number) {
    auto const tenant = PoolOf(db).New<Tenant>();
-   if (!tenant) return 0;
-   *tenant = {.next = db->data->tenants, .number = number};
-   return db->data->tenants = PoolOf(db).OffsetOf(tenant);
+   if (tenant) tenant->number = number;
+   return tenant;
+}
+
+void AddTenant(QudbDb* db, Tenant* tenant) {
+   tenant->next = std::exchange(db->data->tenants, PoolOf(db).OffsetOf(tenant));
 }
 
 void RemoveTenants(QudbDb* db, DbLock const& lock, std::vector<uint32_t> const& numbers) {

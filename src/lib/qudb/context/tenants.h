@@ -21,8 +21,10 @@ PoolWord TenantHere(MemPool const& heap);
 void SetTenantHere(MemPool const& heap, PoolWord tenant);
 
 std::vector<uint32_t> ListTenants(QudbDb* db);
-// Under the lock; 0 when the pool is full.
-PoolWord AddTenant(QudbDb* db, uint32_t number);
+// Null when the pool is full.
+Tenant* NewTenant(QudbDb* db, uint32_t number);
+// Under the lock.
+void AddTenant(QudbDb* db, Tenant* tenant);
 // With the contexts that they haven't freed.
 void RemoveTenants(QudbDb* db, DbLock const& lock, std::vector<uint32_t> const& numbers);
 

@@ -216,18 +216,20 @@ int QudbMemMap::InitDb(QudbDb* db) {
    return result;
 }
 
-// Holds the database's lock for as short as it can: who is killed with it breaks the map.
+// Holds the database's lock for as short as it can: who is killed with it breaks the map. The first
+// touch of a page takes longest, so the own record, which mostly lies beside what shall go, is
+// written before.
 void QudbMemMap::MoveIn(QudbDb* db) const {
-   std::vector<uint32_t> gone = ListTenants(db);
-   std::erase_if(gone, [&](uint32_t tenant) { return locks.IsThere(tenant); });
    auto const number = uint32_t(db->addrSpaceId);
    bool const isNew = TenantHere(db->pool) == 0 && locks.JoinAs(number);
-   PoolWord tenant = 0;
+   Tenant* const self = isNew ? NewTenant(db, number) : nullptr;
+   std::vector<uint32_t> gone = ListTenants(db);
+   std::erase_if(gone, [&](uint32_t tenant) { return locks.IsThere(tenant); });
    if (DbLock const lock(db); lock) {
       RemoveTenants(db, lock, gone);
-      if (isNew) tenant = AddTenant(db, number);
+      if (self) AddTenant(db, self);
    }
-   if (tenant != 0) SetTenantHere(db->pool, tenant);
+   if (self) SetTenantHere(db->pool, PoolOf(db).OffsetOf(self));
 }
 
 int Qudb_AllocSimpleMemMap(char const* path, unsigned size, QudbMemMap** out) {
