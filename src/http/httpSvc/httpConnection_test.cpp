@@ -281,9 +281,9 @@ TEST(SoakHttpExchange, ClientsThatNeverReadAreLetGo) {
    TestServer server(System::Settings{{"tavrik/http/writeTimeoutMs", "6000"}});
    CreateHTTPDocRequestHandler(files.Path(), {}, documents);
    server.Start(documents.Get());
-   EXPECT_GT(server.Ask("GET /large.txt HTTP/1.0\r\n\r\n").size(), 50'000'000);
    std::vector<TestClient> clients(100);
    int const before = CountDescriptors();
+   EXPECT_GT(server.Ask("GET /large.txt HTTP/1.0\r\n\r\n").size(), 50'000'000);
    for (TestClient& client : clients) {
       client.Connect(server.port);
       client.Send("GET /large.txt HTTP/1.1\r\n\r\n");
