@@ -21,6 +21,14 @@ static constinit thread_local bool isSpared = false;
    if (void* const block = fails ? nullptr : std::malloc(size)) return block;
    throw std::bad_alloc();
 }
+// A sanitizer's own would not match these.
+[[gnu::noinline]] void* operator new(size_t size, std::nothrow_t const&) noexcept {
+   try {
+      return operator new(size);
+   } catch (std::bad_alloc const&) {
+      return nullptr;
+   }
+}
 [[gnu::noinline]] void operator delete(void* block) noexcept {
    std::free(block);
 }
