@@ -21,6 +21,7 @@
 
 #include "lib/misc/scratchDirectory.h"
 #include "posix/pool/testPool.h"
+#include "posix/user/impersonatorPosix.h"
 
 namespace Tavrik::System {
 namespace {
@@ -51,6 +52,7 @@ std::vector<gid_t> GetGroups() {
 class ImpersonatorTest : public testing::Test {
 protected:
    void SetUp() override {
+      ImpersonatorPosix::PrepareEnvironment();  // as a pool does before its threads
       GetSystemFactory()->CreateImpersonator(impersonator);
       if (getuid() != 0) GTEST_SKIP() << "needs root";
    }
