@@ -164,6 +164,13 @@ void WatchRunningCommands() {
    for (auto next = commands.begin(); next != commands.end();) WatchRunningCommand(next++->first);
 }
 
+// For who asks when the reaper has stopped.
+void CollectFor(SysCommandPosix const* command, pid_t child) {
+   int status = kUnknownStatus;
+   if (Table().Find(child) == command && wait4(child, &status, WNOHANG, nullptr) != 0)
+      Notify(child, status);
+}
+
 void UpdateCmdObject() {
    int status;
    pid_t child;
@@ -275,6 +282,7 @@ bool ReaperMgr::AwaitStatus(SysCommandPosix const* command, pid_t child, int64_t
             if (!stopped && Initialized()) UpdateCmdObject();
             nextLook = std::min(deadline, now + kLookAfter);
          }
+         if (stopped && Initialized()) CollectFor(command, child);
          if (Table().Find(child) != command) return true;
          if (stopped || now >= deadline) return false;
          seen = Table().changes;

@@ -31,8 +31,8 @@ public:
    static void SetMapEntry(SysCommandPosix* command);
    // No SetStatus will come any more; the child's status is kept for waitpid.
    static void RemoveMapEntry(SysCommandPosix* command);
-   // Waits until the child's status has arrived, -1 without a limit. False when the time ran out or
-   // the reaper has stopped.
+   // Waits until the child's status has arrived, -1 without a limit. False when the time ran out.
+   // Once the reaper has stopped, it only looks whether the child has ended.
    static bool AwaitStatus(SysCommandPosix const* command, pid_t child, int64_t microseconds);
    // Sends SIGTERM to the process group of the command's child. Returns 0 or the error number.
    static int KillChild(SysCommandPosix const* command);

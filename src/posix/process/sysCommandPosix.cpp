@@ -244,6 +244,11 @@ bool SysCommandPosix::WaitForExit(int seconds) {
    return Fail("Timeout occured after " + std::to_string(seconds) + " seconds");
 }
 
+bool SysCommandPosix::IsDone() {
+   if (ReaperMgr::IsStopped()) ReaperMgr::AwaitStatus(this, _pid, 0);  // nobody else looks any more
+   return SysCommandBase::IsDone();
+}
+
 void SysCommandPosix::SetStatus(int waitStatus) {
    _exitCode = WIFEXITED(waitStatus) ? WEXITSTATUS(waitStatus) : 1;
    _procState = SC_IDLE;

@@ -18,6 +18,7 @@ public:
 
    bool Invoke(bool mergeOutput) override;
    bool WaitForExit(int seconds) override;
+   bool IsDone() override;
    void GetReadStream(CommandStream stream, Ref<Stream>& out) override;
    void GetWriteStream(Ref<Stream>& out) override;
    std::string ToString() override;

@@ -203,6 +203,31 @@ TEST(NativeSysCommand, ShutdownEndsWaits) {
              "InitialzeReaper:ShutdownSigHandler request terminated reaper");
 }
 
+// Else a thread that asks until the child has ended never stops, nor does its application.
+TEST(NativeSysCommand, TellsOfAnEndAfterTheShutdown) {
+   struct Case {
+      char const* name;
+      bool (*ask)(SysCommand&);
+      Ref<SysCommand> command = MakeShell("read line; exit 3");
+   };
+   static int exitCode;
+   ScopedPool pool;
+   Case const cases[] = {
+      {"IsDone", [](SysCommand& command) { return command.IsDone(); }},
+      {"GetStatus", [](SysCommand& command) { return command.GetStatus(exitCode); }},
+      {"WaitForExit", [](SysCommand& command) { return command.WaitForExit(1); }}};
+   for (Case const& one : cases) ASSERT_TRUE(one.command->Invoke(false)) << one.name;
+   pool.End();
+   for (auto const& [name, ask, command] : cases) {
+      SCOPED_TRACE(name);
+      EXPECT_FALSE(ask(*command));
+      command->CloseStream(SysCommand::SC_STDIN);
+      for (int i = 0; i < 1000 && !ask(*command); ++i)
+         std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      EXPECT_EQ(WaitForStatus(*command), "exit code 3");
+   }
+}
+
 // A host program can reach an HTTP server through a command, for instance.
 TEST(NativeSysCommand, ProlongsNobodysPatience) {
    ScopedPool pool;

@@ -149,7 +149,7 @@ void SysCommandBase::CloseStream(CommandStream stream) {
 
 bool SysCommandBase::GetStatus(int& exitCode) {
    Guard guard(*this);
-   if (_procState != SC_IDLE)
+   if (!IsDone() || _procState == SC_FAILED)
       return Fail("Child process currently executing, call WaitForExit() instead");
    if (!_invokeCalled) return Fail("Call Invoke() first");
    exitCode = _exitCode;

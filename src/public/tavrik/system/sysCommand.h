@@ -52,8 +52,8 @@ public:
    // started on a thread that is enlisted in a thread pool; none starts after that pool's shutdown.
    // A program that cannot be executed shows as exit code 127.
    virtual bool Invoke(bool mergeOutput) = 0;
-   // Waits for the child's exit; -1 means no limit. Also false when the thread pool shuts down. A
-   // child whose output nobody reads stops once the pipe is full, and never exits.
+   // Waits for the child's exit; -1 means no limit. When the thread pool shuts down, it only looks.
+   // A child whose output nobody reads stops once the pipe is full, and never exits.
    virtual bool WaitForExit(int seconds) = 0;
 
    // Writes everything.
