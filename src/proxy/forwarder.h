@@ -43,8 +43,8 @@ public:
    }
    // Whether nothing can follow the present response, which may never end.
    bool HasLostTrack() const { return _owed.HasLostTrack(); }
-   // Whether the client takes all up to the close for that response.
-   bool HasOpenEnd() const { return _owed.HasOpenEnd(); }
+   // Whether a client that understands more than we do still waits for some of it.
+   bool DoesClientWait() const { return _owed.DoesClientWait(); }
 
    void StartConnectToServer();
    // Before the first byte of each request.

@@ -20,9 +20,10 @@ size_t OwedResponses::Follow(std::string_view bytes) {
          continue;
       }
       rest.remove_prefix(_body.Skip(rest));
-      if (_body.HasFailed()) LoseTrack();
+      if (_body.HasFailed()) _hasLostTrack = true;
       if (_body.HasEnded()) _answersHead.pop_front();
    }
+   if (_hasLostTrack) FollowAsClient(rest);
    return bytes.size();
 }
 
@@ -56,21 +57,34 @@ void OwedResponses::StartBody(std::string_view head) {
    if (_body.HasEnded()) _answersHead.pop_front();
 }
 
-// Of the text, the client may understand other line breaks too.
 void OwedResponses::LoseTrack(std::string_view text) {
-   std::string head;
-   for (char const c : text) {
-      if (c == '\n' && !head.ends_with('\r')) head += '\r';
-      head += c;
-   }
-   size_t const end = head.find(kHeadEnd);
-   HeadFraming const framing = ScanResponseHead(head.substr(0, end));
-   _body.StartResponse(framing, _answersHead.front());
-   bool const namesNoEnd = end != head.npos && !framing.fault && _body.RunsUntilClose();
-   _hasOpenEnd = framing.status == 101 || namesNoEnd;
+   std::string const begin(text);  // it may be that of _head
+   _head.clear();
+   _hasLostTrack = _isInClientHead = true;
    _body.StartUntilClose();
-   _hasLostTrack = true;
+   FollowAsClient(begin);
+}
+
+// The client may take other line breaks too.
+void OwedResponses::FollowAsClient(std::string_view bytes) {
+   for (; _isInClientHead && !bytes.empty(); bytes.remove_prefix(1)) {
+      if (_head.empty() && (bytes[0] == '\r' || bytes[0] == '\n')) continue;
+      if (bytes[0] == '\n' && !_head.ends_with('\r')) _head += '\r';
+      _head += bytes[0];
+      if (_head.ends_with(kHeadEnd) || _head.size() > kMaxHead) StartClientBody();
+   }
+   _body.Skip(bytes);
+}
+
+void OwedResponses::StartClientBody() {
+   HeadFraming const framing = ScanResponseHead(_head);
+   bool const isTooLong = _head.size() > kMaxHead;
    std::string().swap(_head);
+   _isInClientHead = framing.status / 100 == 1 && framing.status != 101;
+   if (framing.fault || isTooLong)
+      _body.StartSized(0);  // nobody knows
+   else if (framing.status / 100 != 1)
+      _body.StartResponse(framing, _answersHead.front());
 }
 
 }

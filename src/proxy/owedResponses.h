@@ -20,11 +20,11 @@ public:
    // Those that have not been seen to their end.
    size_t GetCount() const { return _answersHead.size(); }
    // Whether the present response lasts as long as the connection.
-   bool RunsUntilClose() const { return _body.RunsUntilClose(); }
+   bool RunsUntilClose() const { return _hasLostTrack || _body.RunsUntilClose(); }
    // It does so because the protocol was switched, or because its end can't be told.
    bool HasLostTrack() const { return _hasLostTrack; }
-   // Even a client that understands more finds no end: behind a 101, or where the head names none.
-   bool HasOpenEnd() const { return _hasOpenEnd; }
+   // Behind a lost track: whether a client that understands more still waits for some of it.
+   bool DoesClientWait() const { return !_body.HasEnded() && !_body.HasFailed(); }
 
 private:
    static constexpr BodyFraming::Rules kRules = {.maxSizeLine = 10240};
@@ -32,13 +32,15 @@ private:
 
    size_t TakeHead(std::string_view bytes);
    void StartBody(std::string_view head);
-   void LoseTrack(std::string_view text = {});
+   void LoseTrack(std::string_view text);
+   void FollowAsClient(std::string_view bytes);
+   void StartClientBody();
 
    std::deque<bool> _answersHead;
    std::string _head;  // only of one that comes in pieces
    BodyFraming _body{kRules};
    bool _hasLostTrack = false;
-   bool _hasOpenEnd = false;
+   bool _isInClientHead = false;  // behind a lost track
 };
 
 }

@@ -238,12 +238,12 @@ void ProxyReqHandlerImpl::SetNextForwarder(EndpointSpec* endpoint) {
 }
 
 // Whether another back end, a page or a tunnel is due behind a response without a recognizable end.
-// A client that finds no end either wants all there is, so that a page can wait. What makes one due
+// A page can wait as long as the client itself waits for more of the response. What makes one due
 // behind a 101 is no request.
 bool ProxyReqHandlerImpl::WaitsInVain() const {
    if (!IsResponseOwed() || !_activeForwarder->HasLostTrack()) return false;
    return _requestingState == AWAITING_SERVER_CHANGE ||
-          (!IsReading() && !_activeForwarder->HasOpenEnd());
+          (!IsReading() && !_activeForwarder->DoesClientWait());
 }
 
 // What there is of the response is relayed, up to a pause. Then the connection ends.

@@ -400,15 +400,20 @@ TEST_P(ProxyOver, NothingWaitsForAResponseWithoutARecognizableEnd) {
    EXPECT_TRUE(Has(proxy.End(), "server change behind a response without a recognizable end."));
 }
 
-// The bytes behind a 101 are no requests, though they make the proxy queue a page. And where a head
-// names no end, the client waits for the close too.
+// The bytes behind a 101 are no requests, though they make the proxy queue a page. And a client
+// that understands more waits for the end that its answer names, or for the close.
 TEST(Proxy, TheBackEndSpeaksOnWhateverTheClientSays) {
    string const begins[] = {"HTTP/1.1 101 Switching Protocols\r\nUnclear : 1\r\n\r\n",
                             "HTTP/1.1 200 OK\r\nUnclear : 1\r\n\r\n",
-                            "HTTP/1.1 200 OK\nContent-Type: text/html\n\n"};
+                            "HTTP/1.1 200 OK\nContent-Type: text/html\n\n",
+                            "HTTP/1.1 200 OK\r\nFolded: a\r\n b\r\nContent-Length: 8\r\n\r\n"};
    ScriptedServer const backEnd([&](PeerConnection& peer) {
       peer.ReadRequest();
-      peer.Send(begins[peer.number]);
+      string const& begin = begins[peer.number];
+      size_t const line = begin.find('\n') + 1;
+      peer.Send(begin.substr(0, line));
+      std::this_thread::sleep_for(20ms);
+      peer.Send(begin.substr(line));
       std::this_thread::sleep_for(1500ms);
       peer.Send("greeting");
    });
