@@ -1,10 +1,7 @@
 #include "lib/qudb/context/tenants.h"
 
-#include <pthread.h>
-
 #include <algorithm>
-#include <map>
-#include <mutex>
+#include <atomic>
 
 #include "lib/qudb/context/context.h"
 
@@ -12,22 +9,14 @@ namespace Tavrik::Qudb {
 
 namespace {
 
-struct TenantsHere {
-   std::mutex lock;
-   std::map<PoolWord, PoolWord> byHeap;
+// Without a lock: a process may fork at any moment, and whoever makes a context may hold locks that
+// a host program's own fork handlers wait for.
+struct TenantOfHeap {
+   std::atomic<PoolWord> heap;  // 0: free for another
+   std::atomic<PoolWord> tenant;
+   TenantOfHeap* next;
 };
-
-TenantsHere& AllHere() {
-   static TenantsHere& all = *new TenantsHere;
-   return all;
-}
-
-// The child of a fork would else wait for ever when another thread has the lock at that moment,
-// and all other processes for the child, which has the database's.
-[[gnu::constructor]] void KeepUsableInForkedChildren() {
-   auto const unlock = [] { AllHere().lock.unlock(); };
-   pthread_atfork([] { AllHere().lock.lock(); }, unlock, unlock);
-}
+std::atomic<TenantOfHeap*> allHere = nullptr;
 
 // What they have made last lies first.
 void RemoveContexts(QudbDb* db, DbLock const& lock, PoolWord self, Tenant& tenant) {
@@ -48,17 +37,29 @@ void RemoveContexts(QudbDb* db, DbLock const& lock, PoolWord self, Tenant& tenan
 
 PoolWord TenantHere(MemPool const& heap) {
    if (heap.heap == 0) return 0;
-   std::lock_guard const guard(AllHere().lock);
-   auto const found = AllHere().byHeap.find(heap.heap);
-   return found == AllHere().byHeap.end() ? 0 : found->second;
+   TenantOfHeap const* at = allHere;
+   while (at && at->heap != heap.heap) at = at->next;
+   return at ? at->tenant.load() : 0;
 }
 
 void SetTenantHere(MemPool const& heap, PoolWord tenant) {
-   std::lock_guard const guard(AllHere().lock);
-   if (tenant != 0) {
-      AllHere().byHeap[heap.heap] = tenant;
-   } else {
-      AllHere().byHeap.erase(heap.heap);
+   for (TenantOfHeap* at = allHere; at; at = at->next) {
+      if (PoolWord none = 0; at->heap.compare_exchange_strong(none, heap.heap)) {
+         at->tenant = tenant;
+         return;
+      }
+   }
+   auto const made = new TenantOfHeap{heap.heap, tenant, allHere};
+   while (!allHere.compare_exchange_weak(made->next, made)) {
+   }
+}
+
+void ForgetTenantHere(MemPool const& heap) {
+   // Threads that have shared a handle may each have set one.
+   for (TenantOfHeap* at = allHere; at; at = at->next) {
+      if (at->heap != heap.heap) continue;
+      at->tenant = 0;
+      at->heap = 0;
    }
 }
 

@@ -18,7 +18,10 @@ struct Tenant {
 // This process's record, by the address at which it has the heap; 0 without one. The child of a
 // fork goes on with its parent's, as with the mapping.
 PoolWord TenantHere(MemPool const& heap);
+// Only where there is none.
 void SetTenantHere(MemPool const& heap, PoolWord tenant);
+// Before the heap's address is free for another.
+void ForgetTenantHere(MemPool const& heap);
 
 std::vector<uint32_t> ListTenants(QudbDb* db);
 // Null when the pool is full.

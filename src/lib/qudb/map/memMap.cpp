@@ -30,7 +30,7 @@ struct QudbMemMap {
         locks(Descriptor(open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600))) {}
    ~QudbMemMap() {
       if (!header) return;
-      SetTenantHere(Heap(), 0);
+      ForgetTenantHere(Heap());
       munmap(header, length);
    }
 

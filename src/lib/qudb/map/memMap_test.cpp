@@ -139,6 +139,15 @@ protected:
    std::string const path = directory / "map";
 };
 
+// A host program's lock, which its forks take. That is known before the library is loaded, as where
+// it is a plug-in: handlers of its own would run first.
+constinit std::mutex hostsLock;
+void LockAtFork() {
+   auto const unlock = [] { hostsLock.unlock(); };
+   pthread_atfork([] { hostsLock.lock(); }, unlock, unlock);
+}
+[[gnu::section(".preinit_array"), gnu::used]] void (*const kBeforeLibraries)() = LockAtFork;
+
 using SoakMemMap = MemMapTest;
 using WordSizeMemMap = MemMapTest;
 
@@ -352,8 +361,15 @@ TEST_F(MemMapTest, AContextOutlivesItsMakerWhereOthersMayUseIt) {
 TEST_F(MemMapTest, ChildrenThatABusyProcessForksUseTheMap) {
    Attachment own(path);
    std::atomic<bool> isDone = false;
+   auto const ask = [&] {
+      for (int i = 0; i < 10'000; ++i) TenantHere(own.db.pool);
+   };
    std::thread busy([&] {
-      while (!isDone) TenantHere(own.db.pool);
+      while (!isDone) {
+         ask();
+         std::lock_guard const guard(hostsLock);
+         ask();
+      }
    });
    for (int i = 0; i < 20; ++i) {
       int const status = StatusOf(Spawn([&] {
