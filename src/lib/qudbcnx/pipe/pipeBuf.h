@@ -32,8 +32,8 @@ namespace Tavrik::Qudb {
 using OwnedPipeBuf =
    std::unique_ptr<QudbPipeBuf, std::integral_constant<void (*)(QudbPipeBuf*), QudbPipeBuf_Free>>;
 
-// When a wait for a peer ends. A large message may take any time, as long as kProgress bytes of it
-// move within the timeout.
+// When a wait for a peer ends. A large message may take any time, as long as it moves by more than
+// kSlowest bytes a second.
 class ProgressDeadline {
 public:
    explicit ProgressDeadline(uint32_t timeoutMs) : _timeout(timeoutMs * int64_t{1000}) {}
@@ -41,14 +41,14 @@ public:
    // `moved` only grows.
    int64_t After(uint64_t moved) {
       if (moved >= _enough) {
-         _enough = moved + kProgress;
+         _enough = moved + 1 + _timeout * kSlowest / 1'000'000;
          _deadline = System::DeadlineAfter(_timeout);
       }
       return _deadline;
    }
 
 private:
-   static constexpr uint64_t kProgress = 64 << 10;
+   static constexpr int64_t kSlowest = 364;  // 64 KiB in QUDB_PIPE_TIMEOUT_MS
 
    int64_t const _timeout;
    int64_t _deadline = 0;

@@ -76,6 +76,16 @@ TEST_F(StreamPipe, APeerWithoutProgressEndsTheWait) {
    EXPECT_EQ(pipe->Send(pipe, 300), QUDB_E_TIMEOUT);
 }
 
+// A caller may have less patience than the connections, and a slow line.
+TEST_F(StreamPipe, ASlowMessageOutlastsAShortTimeout) {
+   std::jthread const slow([&] {
+      peer.SendBytes("20000 ");
+      for (int i = 0; i < 50; ++i, usleep(10'000)) peer.SendBytes(std::string(400, 'x'));
+      peer.SendBytes({"\0001 \n", 5});
+   });
+   EXPECT_EQ(pipe->Recv(pipe, 250), 0);
+}
+
 TEST_F(StreamPipe, SendsMoreThanTheSocketHolds) {
    std::string const large(4 << 20, 'x');
    pipe->WriteStr(pipe, large.c_str());
