@@ -13,7 +13,7 @@ constexpr char kName[] = "IQudbPipe2Impl";
 // The table in front of the two directions.
 class IQudbPipe2Impl : public IQudbPipe2 {
 public:
-   IQudbPipe2Impl(Service::Logger* logger, System::Stream* stream, PipeOptions const& options)
+   IQudbPipe2Impl(Service::Logger* logger, StreamCloser* stream, PipeOptions const& options)
       : IQudbPipe2{AddRef,
                    Release,
                    Plain<&PipeWriter::WriteStr>,
@@ -27,8 +27,8 @@ public:
                    Plain<&PipeWriter::WaitSend>,
                    GetIoState},
         _stream(stream),
-        _reader(MakeRef<PipeReader>(logger, stream, options)),
-        _writer(MakeRef<PipeWriter>(logger, stream, options)) {}
+        _reader(MakeRef<PipeReader>(logger, stream->Get(), options)),
+        _writer(MakeRef<PipeWriter>(logger, stream->Get(), options)) {}
 
 private:
    static IQudbPipe2Impl& Of(IQudbPipe2* pipe) { return *static_cast<IQudbPipe2Impl*>(pipe); }
@@ -91,19 +91,19 @@ private:
 
    std::atomic<int> _refCount = 0;
    Ref<System::ThreadPool> const _pool{System::GetThreadPool()};
-   Ref<System::Stream> const _stream;
+   Ref<StreamCloser> const _stream;
    Ref<PipeReader> const _reader;
    Ref<PipeWriter> const _writer;
 };
 
 }
 
-IQudbPipe2* NewPipe(Service::Logger* logger, System::Stream* stream, PipeOptions const& options) {
+IQudbPipe2* NewPipe(Service::Logger* logger, StreamCloser* stream, PipeOptions const& options) {
    return new IQudbPipe2Impl(logger, stream, options);
 }
 
 IQudbPipe2* IQudbPipe2_Alloc(Service::Logger* logger, System::Stream* stream) {
-   return NewPipe(logger, stream, {});
+   return NewPipe(logger, MakeRef<StreamCloser>(stream).Get(), {});
 }
 
 }

@@ -81,14 +81,13 @@ public:
 
    std::string Connect(Stream* stream, int flag) override {
       std::string const path = Join(stream, {.sendsAtOnce = true}, false, nullptr, flag);
-      Keep(path, stream);
       TAVRIK_LOG(_logger, verbose, "Connected to stream: %1", stream->ToString());
       return path;
    }
 
    void RemoveConnection(std::string const& path) override {
       Connections removed;
-      if (Ref<Stream> stream = Find(path)) removed.emplace(path, std::move(stream));
+      if (Ref<StreamCloser> stream = Find(path)) removed.emplace(path, std::move(stream));
       CheckQudbResult(Qudb_RemoveConnection(_db, path.c_str()));
       Forget(path);
       EndWaits(removed);
@@ -104,10 +103,10 @@ public:
    void GetConnectionBindingInfo(std::string const& path, std::type_info const& type,
                                  Ref<System::BindingInfo>& local,
                                  Ref<System::BindingInfo>& peer) override {
-      Ref<Stream> const stream = Find(path);
+      Ref<StreamCloser> const stream = Find(path);
       local = peer = nullptr;
       try {
-         if (stream) stream->GetBindingInfo(type, local, peer);
+         if (stream) stream->Get()->GetBindingInfo(type, local, peer);
       } catch (Exception const&) {  // it has ended, and is about to be forgotten
          local = peer = nullptr;
       }
@@ -164,7 +163,7 @@ public:
    }
 
 private:
-   using Connections = std::map<std::string, Ref<Stream>>;
+   using Connections = std::map<std::string, Ref<StreamCloser>>;
 
    // Keeps one accept outstanding on one socket.
    class Listener : public ObjectImpl, public System::AcceptingMixin {
@@ -230,7 +229,7 @@ private:
       try {
          stream->SetWriteTimeout(kPeerWriteMicroseconds);
          if (auto const base = dynamic_cast<System::StreamBase*>(stream)) base->SendWithoutDelay();
-         Keep(Join(stream, {kMaxPeerMessage, true}, true, kPeerUser, 0), stream);
+         Join(stream, {kMaxPeerMessage, true}, true, kPeerUser, 0);
       } catch (QudbError const& error) {
          fail(error.GetMsg());
       } catch (std::exception const& error) {
@@ -241,15 +240,17 @@ private:
    std::string Join(Stream* stream, PipeOptions const& options, bool isPublisher, char const* user,
                     unsigned flags) {
       auto const poll = Hold(IQudbPoll_Alloc());
-      auto const pipe = Hold(NewPipe(_logger.Get(), stream, options));
+      auto const closer = MakeRef<StreamCloser>(stream);
+      auto const pipe = Hold(NewPipe(_logger.Get(), closer.Get(), options));
       char path[QUDB_MAX_PATH];
       CheckQudbResult(
          Qudb_AddConnection2Ex(_db, isPublisher, pipe.get(), poll.get(), user, flags, path));
+      Keep(path, closer.Get());
       return path;
    }
 
    // The connection may have ended before it was listed.
-   void Keep(std::string const& path, Stream* stream) {
+   void Keep(std::string const& path, StreamCloser* stream) {
       {
          Guard guard(*this);
          _connections.emplace(path, stream);
@@ -257,7 +258,7 @@ private:
       ForgetIfEnded(path);
    }
 
-   Ref<Stream> Find(std::string const& path) {
+   Ref<StreamCloser> Find(std::string const& path) {
       Guard guard(*this);
       auto const found = _connections.find(path);
       return found == _connections.end() ? nullptr : found->second;
@@ -269,10 +270,7 @@ private:
       auto const isThere = [this](auto const& each) { return IsHealthy(each.first); };
       for (uint32_t left = kLastAnswerMs; left > 0 && std::ranges::any_of(removed, isThere);)
          WaitFunc(&left);
-      // The others have been closed. A host program's own kind of stream may count on one Close.
-      for (auto const& each : removed) {
-         if (isThere(each)) each.second->Close();
-      }
+      for (auto const& [path, stream] : removed) stream->Close();
    }
 
    void Forget(std::string const& path) {

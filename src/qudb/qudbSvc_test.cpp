@@ -143,13 +143,25 @@ TEST(QudbSvc, PeersThatBothWriteMuchGetThrough) {
    for (int round = 0; round < 2; ++round) subscriber.Set({{"/one/text/", large.c_str()}});
 }
 
+// A host program's own stream. Its Close may be a bare close(), which would end somebody else's
+// descriptor the second time.
+struct ClosedOnce : System::ForeignStream {
+   using ForeignStream::ForeignStream;
+   ~ClosedOnce() override { EXPECT_EQ(closes, 1); }
+   void Close() override {
+      ++closes;
+      ForeignStream::Close();
+   }
+   std::atomic<int> closes = 0;
+};
+
 // A service's connection whose owner is driven by hand, and a mount of it at "/one/".
 struct MountByHand : RawPeer {
    explicit MountByHand(QudbSvc& service) {
       Send("VERSION|;|1|2|;|;|STATUS|0|;|;");
-      auto const stream =
+      auto const socket =
          MakeRef<System::GenericStreamPosix>(System::SOCKET_UNIX, otherEnd.Release());
-      connection = service.Connect(stream.Get(), 0);
+      connection = service.Connect(MakeRef<ClosedOnce>(socket.Get()).Get(), 0);
       EXPECT_EQ(Receive(), "VERSION|;|1|2|;|;");
       result = std::async(std::launch::async, [path = connection, db = service.GetQudbDb()] {
          QudbContext const context(db);
@@ -197,26 +209,16 @@ TEST(QudbSvc, NobodyWaitsForASilentOwnerBehindTheConnectionsEnd) {
    }
 }
 
-// Its Close may be a bare close(), which would end somebody else's descriptor the second time.
 TEST(QudbSvc, AHostProgramsStreamIsClosedOnce) {
-   struct Counted : System::ForeignStream {
-      using ForeignStream::ForeignStream;
-      void Close() override {
-         ++closes;
-         ForeignStream::Close();
-      }
-      std::atomic<int> closes = 0;
-   };
    System::ScopedPool pool;
    Agent publisher;
    int const port = publisher.Listen();
    for (bool const serviceGoes : {false, true}) {
       Ref<QudbSvc> service;
       CreateQudbSvc(publisher.log.logger.Get(), nullptr, service);
-      auto const stream = MakeRef<Counted>(Dial(port).Get());
+      auto const stream = MakeRef<ClosedOnce>(Dial(port).Get());
       std::string const connection = service->Connect(stream.Get(), 0);
       serviceGoes ? service.Reset() : service->RemoveConnection(connection);
-      EXPECT_EQ(stream->closes, 1);
    }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include <tavrik/qudb/bridge.h>
@@ -29,6 +30,22 @@ struct PipeOptions {
    bool sendsAtOnce = false;  // SendInitiate gives 0 when the stream takes everything
 };
 
-IQudbPipe2* NewPipe(Service::Logger* logger, System::Stream* stream, PipeOptions const& options);
+// A pipe's stream, which is also closed to end the waits in the pipe. Once only: the Close of a
+// host program's own kind of stream may be a bare close().
+class StreamCloser : public ObjectImpl {
+public:
+   explicit StreamCloser(System::Stream* stream) : _stream(stream) {}
+
+   System::Stream* Get() const { return _stream.Get(); }
+   void Close() {
+      if (!_isClosed.exchange(true)) _stream->Close();
+   }
+
+private:
+   Ref<System::Stream> const _stream;
+   std::atomic<bool> _isClosed = false;
+};
+
+IQudbPipe2* NewPipe(Service::Logger* logger, StreamCloser* stream, PipeOptions const& options);
 
 }

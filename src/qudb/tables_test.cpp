@@ -48,7 +48,8 @@ protected:
    }
 
    void Open(PipeOptions const& options = {}) {
-      pipe = Hold(NewPipe(log.logger.Get(), talk.stream.Get(), options));
+      pipe =
+         Hold(NewPipe(log.logger.Get(), MakeRef<StreamCloser>(talk.stream.Get()).Get(), options));
    }
    void Say(std::string_view bytes) {
       EXPECT_EQ(System::WriteAll(talk.peer.Get(), bytes.data(), bytes.size()), 0);
