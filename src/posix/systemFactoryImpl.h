@@ -35,9 +35,9 @@ public:
    void CreateImpersonator(Ref<Impersonator>& out) override;
 };
 
-// A host program's own factory may make another kind of file: its writer, which opens the path
-// itself. Null where the default factory is installed, whose files can be written through a safer
+// The host program's own factory, which may make another kind of file: only its writers know how.
+// Null where the default factory is installed, whose files can be written through a safer
 // descriptor.
-Ref<Writer> OpenHostsFileWriter(std::string const& path);
+SystemFactory* GetHostsFactory();
 
 }

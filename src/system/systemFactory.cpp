@@ -29,11 +29,9 @@ void SetSystemFactory(SystemFactory* factory) {
    if (SystemFactory* previous = sFactory.exchange(factory)) previous->DecRef();
 }
 
-Ref<Writer> OpenHostsFileWriter(std::string const& path) {
+SystemFactory* GetHostsFactory() {
    SystemFactory& factory = *GetSystemFactory();
-   Ref<Writer> writer;
-   if (typeid(factory) != typeid(SystemFactoryImpl)) factory.CreateFileWriter(path, false, writer);
-   return writer;
+   return typeid(factory) == typeid(SystemFactoryImpl) ? nullptr : &factory;
 }
 
 }

@@ -128,7 +128,9 @@ void FileConfigBackend::Commit() {
 }
 
 void FileConfigBackend::WriteTemporary(std::string const& text) {
-   if (Ref<Writer> const writer = System::OpenHostsFileWriter(_temporaryPath)) {
+   if (System::SystemFactory* const factory = System::GetHostsFactory()) {
+      Ref<Writer> writer;
+      factory->CreateFileWriter(_temporaryPath, false, writer);
       writer->Write(text.data(), int(text.size()));
       writer->Close();
       // It may have put a file of its own in the place of ours.

@@ -30,7 +30,9 @@ char const* const sMetachar = "[|()^$?*+{}[\\]\\\\]";
 
 namespace {
 
-char constexpr kCompressed[] = ".gz";
+// What the names of a number's files end with. The last one keeps the number while the host
+// program's own factory makes the log file.
+char constexpr kPlain[] = "", kCompressed[] = ".gz", kClaim[] = ".new";
 // Longer numbers are dates, in the names of copies that somebody has made.
 size_t constexpr kMostDigits = 7;
 unsigned constexpr kLastIndex = 9'999'999;
@@ -44,14 +46,21 @@ bool IsThere(std::string const& path) {
    return lstat(path.c_str(), &info) == 0;
 }
 
+bool IsTaken(std::string const& path, std::string_view ourEnding) {
+   for (char const* ending : {kPlain, kCompressed, kClaim}) {
+      if (ending != ourEnding && IsThere(path + ending)) return true;
+   }
+   return false;
+}
+
+// None while somebody else has the file, or is about to.
+std::optional<LogFileLock> TakeOver(std::string const& path) {
+   return IsThere(path + kClaim) ? std::nullopt : LogFileLock::TakeOver(path);
+}
+
 bool IsEmpty(Descriptor const& file) {
    struct stat info;
    return fstat(file.Get(), &info) == 0 && info.st_size == 0;
-}
-
-Ref<Writer> MakeWriter(std::string const& path, Descriptor file) {
-   if (Ref<Writer> const writer = OpenHostsFileWriter(path)) return writer;
-   return MakeRef<RolledFileWriter>(path, LogFileLock(std::move(file)));
 }
 
 void RefuseMetacharacters(std::string const& text) {
@@ -76,7 +85,9 @@ public:
 
    void Rotate(int& descriptor) override;
    void Rotate(Ref<Writer>& writer) override;
-   bool HasLostItsFile() const override { return _last.lock.HasLostItsName(_last.path); }
+   bool HasLostItsFile() const override {
+      return _last.lock.GetFile().IsOpen() && _last.lock.HasLostItsName(_last.path);
+   }
 
 private:
    struct RolledFile {
@@ -87,14 +98,16 @@ private:
    struct NewFile {
       std::string path;
       unsigned index = 0;
-      LogFileLock lock;
+      LogFileLock lock;  // of none where the host program keeps its files elsewhere
    };
+   using OpenFile = std::function<void(NewFile&)>;
 
    std::vector<RolledFile> ListFiles() const;
    std::optional<RolledFile> Recognise(std::string const& name) const;
-   NewFile CreateNextFile(unsigned newest, mode_t mode) const;
+   NewFile CreateNextFile(unsigned newest, std::string const& ending, mode_t mode) const;
    unsigned GetOldestKept(std::set<unsigned> const& indices) const;
-   void Roll(mode_t mode, std::function<void(std::string const& path, Descriptor file)> open);
+   void Roll(std::string const& ending, mode_t mode, OpenFile const& open);
+   static void MakeHostsFile(SystemFactory& factory, NewFile& file, Ref<Writer>& writer);
    void CompressFiles(std::vector<RolledFile> const& files, unsigned oldest) const;
 
    std::string const _directory;
@@ -125,7 +138,7 @@ FileRollerImpl::FileRollerImpl(std::string const& directory, std::string const& 
 
 void FileRollerImpl::Rotate(int& descriptor) {
    Descriptor next;
-   Roll(0600, [&](std::string const&, Descriptor file) { next = std::move(file); });
+   Roll(kPlain, 0600, [&](NewFile& file) { next = file.lock.Share(); });
    descriptor = next.Release();
 }
 
@@ -134,9 +147,13 @@ void FileRollerImpl::Rotate(Ref<Writer>& writer) {
    Finally close([&] {
       if (next) next->Close();
    });
-   Roll(0644, [&](std::string const& path, Descriptor file) {
-      next = MakeWriter(path, std::move(file));
-   });
+   if (SystemFactory* const factory = GetHostsFactory()) {
+      Roll(kClaim, 0600, [&](NewFile& file) { MakeHostsFile(*factory, file, next); });
+   } else {
+      Roll(kPlain, 0644, [&](NewFile& file) {
+         next = MakeRef<RolledFileWriter>(file.path, LogFileLock(file.lock.Share()));
+      });
+   }
    close.Dismiss();
    writer = next;
 }
@@ -166,21 +183,30 @@ std::optional<FileRollerImpl::RolledFile> FileRollerImpl::Recognise(std::string 
                      isCompressed};
 }
 
+// The host program's file may have other rights, or lie elsewhere.
+void FileRollerImpl::MakeHostsFile(SystemFactory& factory, NewFile& file, Ref<Writer>& writer) {
+   Finally const removeClaim([&] { Remove(file.path + kClaim); });
+   factory.CreateFileWriter(file.path, false, writer);
+   file.lock = LogFileLock::TakeOver(file.path).value_or(LogFileLock());
+}
+
 // The names are easy to guess. Where others may write to the directory, a link planted there could
 // lead the log to any file: only a file that is new is safe to write to. Nor do two processes get
-// the same one.
-FileRollerImpl::NewFile FileRollerImpl::CreateNextFile(unsigned newest, mode_t mode) const {
+// the same number.
+FileRollerImpl::NewFile FileRollerImpl::CreateNextFile(unsigned newest, std::string const& ending,
+                                                       mode_t mode) const {
    for (unsigned index = newest + 1; index <= kLastIndex; ++index) {
       std::string const path = _directory + "/" + _start + std::to_string(index) + _suffix;
+      std::string const made = path + ending;
       int constexpr kFlags = O_WRONLY | O_CREAT | O_EXCL | O_LARGEFILE | O_CLOEXEC;
-      Descriptor file(open(path.c_str(), kFlags, mode));
+      Descriptor file(open(made.c_str(), kFlags, mode));
       if (!file.IsOpen() && errno == EEXIST) continue;
-      if (!file.IsOpen()) ThrowFileErrnoException(path, errno);
+      if (!file.IsOpen()) ThrowFileErrnoException(made, errno);
       // Until it is locked, another process may take it for an old one.
       LogFileLock lock(std::move(file));
-      if (!lock.Take() || lock.HasLostItsName(path)) continue;
-      if (!IsThere(path + kCompressed)) return {path, index, std::move(lock)};
-      Remove(path);
+      if (!lock.Take() || lock.HasLostItsName(made)) continue;
+      if (!IsTaken(path, ending)) return {path, index, std::move(lock)};
+      Remove(made);
    }
    throw FullException(MessageFormatter::ASPrint("Reached maximum index: %1", kLastIndex));
 }
@@ -192,19 +218,18 @@ unsigned FileRollerImpl::GetOldestKept(std::set<unsigned> const& indices) const 
 }
 
 // What can fail comes first: the previous file is still whole then, and can be written on.
-void FileRollerImpl::Roll(mode_t mode,
-                          std::function<void(std::string const& path, Descriptor file)> open) {
+void FileRollerImpl::Roll(std::string const& ending, mode_t mode, OpenFile const& open) {
    std::vector<RolledFile> const files = ListFiles();
    std::set<unsigned> indices = {_last.index};
    for (RolledFile const& file : files) indices.insert(file.index);
-   NewFile next = CreateNextFile(*indices.rbegin(), mode);
+   NewFile next = CreateNextFile(*indices.rbegin(), ending, mode);
    Finally withdraw([&] { Remove(next.path); });
-   open(next.path, next.lock.Share());
+   open(next);
 
    indices.insert(next.index);
    unsigned const oldest = GetOldestKept(indices);
    for (RolledFile const& file : files) {
-      if (file.index < oldest && LogFileLock::TakeOver(file.path) && !Remove(file.path)) {
+      if (file.index < oldest && TakeOver(file.path) && !Remove(file.path)) {
          throw FileIOException("Failed to delete file", file.path);
       }
    }
@@ -229,7 +254,7 @@ void FileRollerImpl::CompressFiles(std::vector<RolledFile> const& files, unsigne
    for (RolledFile const& file : files) {
       bool const isOutdated = file.index < oldest;
       if (file.isCompressed || !(isOutdated || _flags & Compress)) continue;
-      auto lock = LogFileLock::TakeOver(file.path);
+      auto lock = TakeOver(file.path);
       if (!lock) continue;
       std::string const compressed = file.path + kCompressed;
       // Of a number that is taken, a process may just have made an empty file, and not locked it.

@@ -15,6 +15,7 @@
 
 #include "posix/descriptor.h"
 #include "posix/systemFactoryImpl.h"
+#include "system/log/ownFileRoller.h"
 #include "system/log/testLogDirectory.h"
 
 namespace Tavrik::System {
@@ -193,18 +194,35 @@ TEST(FileRoller, FollowsNoPlantedLinks) {
    }
 }
 
-TEST(FileRoller, WritesThroughAHostsOwnFactory) {
+// Whose files may be readable for fewer, or lie elsewhere.
+TEST(FileRoller, LeavesItToAHostsOwnFactoryToMakeTheFile) {
    struct OwnFactory : SystemFactoryImpl {
       void CreateFileWriter(std::string const& path, bool append, Ref<Writer>& out) override {
-         SystemFactoryImpl::CreateFileWriter(path, append, out);
-         out->Write("own ", 4);
+         std::string const own = path + ending;
+         Descriptor const file(open(own.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600));
+         EXPECT_TRUE(file.IsOpen());
+         SystemFactoryImpl::CreateFileWriter(own, append, out);
       }
+      std::string ending;
    };
-   SetSystemFactory(MakeRef<OwnFactory>().Get());
+   Ref<OwnFactory> const factory = MakeRef<OwnFactory>();
+   SetSystemFactory(factory.Get());
    Finally const restore([] { SetSystemFactory(nullptr); });
-   LogDirectory const directory;
-   RotateAndWrite(*MakeRoller(directory.Path(), 1), "text");
-   EXPECT_EQ(directory.Read("agent-1.log"), "own text");
+   for (std::string const ending : {"", ".own"}) {
+      SCOPED_TRACE(ending);
+      factory->ending = ending;
+      LogDirectory const directory;
+      Ref<FileRoller> const roller = MakeRoller(directory.Path(), 2);
+      for (char const* text : {"first", "second"}) {
+         RotateAndWrite(*roller, text);
+         EXPECT_FALSE(dynamic_cast<OwnFileRoller&>(*roller).HasLostItsFile());
+      }
+      EXPECT_THAT(directory.Names(), ElementsAre("agent-1.log" + ending, "agent-2.log" + ending));
+      EXPECT_EQ(directory.Read("agent-2.log" + ending), "second");
+      struct stat status;
+      ASSERT_EQ(stat((directory / "agent-2.log" + ending).c_str(), &status), 0);
+      EXPECT_EQ(status.st_mode & 0777, 0600u);
+   }
 }
 
 // The links may have come after the roller's look.

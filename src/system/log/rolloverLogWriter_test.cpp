@@ -169,10 +169,12 @@ TEST(RolloverLogWriter, RemovedFilesAreMadeAgain) {
    EXPECT_EQ(RemoveHeader(parent.Read("logs/agent-2.log")), "the last line\n");
 }
 
+// As a host program may have it.
+struct HostsFactory : SystemFactoryImpl {};
+
 // At a restart the old process may roll once more. Then somebody else takes the new one's name.
 TEST(RolloverLogWriter, GoesOnWhenAnotherProcessTakesItsFile) {
-   struct OwnFactory : SystemFactoryImpl {};  // as a host program may have it
-   SetSystemFactory(MakeRef<OwnFactory>().Get());
+   SetSystemFactory(MakeRef<HostsFactory>().Get());
    Finally const restore([] { SetSystemFactory(nullptr); });
    LogDirectory const directory;
    Ref<Writer> const old = MakeWriter(directory.Path(), 100, 9),
@@ -192,7 +194,7 @@ TEST(RolloverLogWriter, GoesOnWhenAnotherProcessTakesItsFile) {
    EXPECT_EQ(RemoveHeader(directory.Read("agent-4.log")), "the last line\n");
 }
 
-TEST(RolloverLogWriter, AgentsOfOneNameLoseNoLines) {
+void LogFromManyAgents() {
    int constexpr kAgents = 10, kLines = 200;
    LogDirectory const directory;
    {
@@ -207,6 +209,13 @@ TEST(RolloverLogWriter, AgentsOfOneNameLoseNoLines) {
       }
    }
    EXPECT_EQ(std::ranges::count(directory.ReadAll(), '@'), (50 + kAgents - 1) * kLines);
+}
+
+TEST(RolloverLogWriter, AgentsOfOneNameLoseNoLines) {
+   LogFromManyAgents();
+   SetSystemFactory(MakeRef<HostsFactory>().Get());
+   Finally const restore([] { SetSystemFactory(nullptr); });
+   LogFromManyAgents();
 }
 
 TEST(RolloverLogWriter, OldFileDoesNotGrowForEver) {

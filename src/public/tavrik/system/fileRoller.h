@@ -25,7 +25,7 @@ public:
    };
 
    // Makes the next file and opens it for writing. The caller closes the descriptor. A writer comes
-   // from the host program's own SystemFactory, if there is one: that opens the new file by its
+   // from the host program's own SystemFactory, if there is one: that makes the new file by its
    // name, so nobody else should be able to write to the directory.
    virtual void Rotate(int& descriptor) = 0;
    virtual void Rotate(Ref<Writer>& writer) = 0;
