@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <grp.h>
+#include <linux/capability.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -88,6 +89,24 @@ TEST_F(StoredConfigTest, StaysItsOwners) {
    setgroups(0, nullptr);
    EXPECT_EQ(flush(1000), std::pair(1000u, 1002u));
    EXPECT_EQ(Permissions(path), 0600u) << "the other group gains nothing";
+}
+
+// As root in a container may be.
+TEST_F(StoredConfigTest, StaysItsOwnersWhenTheSaverMayNotChangeOthersFiles) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   Store("old");
+   chmod(path.c_str(), 0640);
+   ASSERT_EQ(chown(path.c_str(), 1000, 1001), 0);
+   __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
+   __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3];
+   ASSERT_EQ(syscall(SYS_capget, &header, rights), 0);
+   rights[0].effective &= ~(1u << CAP_FOWNER);
+   ASSERT_EQ(syscall(SYS_capset, &header, rights), 0);
+   New(CreateFlatFileConfig, {{"a", "1"}})->Flush();
+   struct stat status;
+   ASSERT_EQ(stat(path.c_str(), &status), 0);
+   EXPECT_EQ(std::pair(status.st_uid, status.st_gid), std::pair(1000u, 1001u));
+   EXPECT_EQ(Permissions(path), 0640u);
 }
 
 // Root may save into a directory of a service's.

@@ -64,12 +64,20 @@ void Permissions::GiveOwner(int descriptor) {
 
 // The mode comes last. A change of owner may clear some of its bits; and a new file may have
 // inherited a list from its folder, which the mode would open.
-bool Permissions::HandOver(int descriptor) {
-   GiveOwner(descriptor);
+bool Permissions::GiveRights(int descriptor) {
    bool const listed = _list.empty()
                           ? fremovexattr(descriptor, kList) == 0 || HasNoList()
                           : fsetxattr(descriptor, kList, _list.data(), _list.size(), 0) == 0;
    return listed && fchmod(descriptor, _mode) == 0;
+}
+
+bool Permissions::HandOver(int descriptor) {
+   GiveOwner(descriptor);
+   if (GiveRights(descriptor)) return true;
+   // Some may give files away, but not change what is others'.
+   if (errno != EPERM || fchown(descriptor, geteuid(), -1) != 0) return false;
+   DropSetIds();
+   return GiveRights(descriptor) && fchown(descriptor, _owner, -1) == 0;
 }
 
 bool Permissions::GiveTo(char const* path) {

@@ -30,6 +30,7 @@ public:
 
 private:
    bool Take(struct stat const& status, ssize_t listSize);
+   bool GiveRights(int descriptor);
    void ForOtherGroup();
 
    uid_t _owner = 0;
