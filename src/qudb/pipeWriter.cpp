@@ -1,6 +1,7 @@
 #include <tavrik/system/guard.h>
 
 #include "qudb/pipeDirection.h"
+#include "system/log/lineLimit.h"
 #include "system/stream/streamBase.h"
 
 namespace Tavrik::Qudb {
@@ -40,7 +41,9 @@ int PipeWriter::BecomeIdle() {
 }
 
 int PipeWriter::WarnOfFailure(char const* operation, char const* error) {
-   TAVRIK_LOG(_logger, warning, "IQudbPipe2Impl: %1 failed: %2", operation, error);
+   static constinit System::LineLimit limit(System::LineLimit::kSeveral);
+   if (limit.IsDue())
+      TAVRIK_LOG(_logger, warning, "IQudbPipe2Impl: %1 failed: %2", operation, error);
    return QUDB_E_PIPE_WRITE_FAILED;
 }
 

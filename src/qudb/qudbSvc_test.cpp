@@ -311,6 +311,27 @@ TEST(QudbSvc, ASlotIsFreeAgainHoweverItsConnectionEnds) {
    EXPECT_LE(told, 1 + (System::GetMonotonicTime() - start) / 1'000'000);
 }
 
+TEST(QudbSvc, HoweverManyPeersFailTheLogStaysShort) {
+   System::ScopedPool pool;
+   Agent agent;
+   int const port = agent.Listen();
+   int64_t const start = System::GetMonotonicTime();
+   for (int i = 0; i < 100; ++i) {
+      for (std::string const& message : {"no message\0"s, Framed("SUBSCRIBE|;|/none/|;|;|.")}) {
+         Ref<System::Stream> const peer = Dial(port);
+         peer->Write(message.data(), int(message.size()));
+         for (char answer[100]; peer->Read(answer, sizeof answer) > 0;) continue;
+      }
+   }
+   std::string const log = agent.log.Lines();
+   int64_t const seconds = (System::GetMonotonicTime() - start) / 1'000'000;
+   for (char const* line : {"Couldn't parse", "RecvSubscribe failed", "RecvSection failed"}) {
+      int const told = Service::CountIn(log, line);
+      EXPECT_GE(told, 10) << line;
+      EXPECT_LE(told, 20 + seconds) << line;
+   }
+}
+
 TEST(QudbSvc, APeerThatIsSilentOrRefusesHoldsUpNobodyElse) {
    System::ScopedPool pool;
    Agent agent;

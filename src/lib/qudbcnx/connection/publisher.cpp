@@ -6,6 +6,7 @@
 #include "lib/qudb/database/commit.h"
 #include "lib/qudb/print/logged.h"
 #include "lib/qudbcnx/connection/connection.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Qudb {
 
@@ -15,6 +16,12 @@ constexpr uint32_t kWatchdogPeriodUs = 120'000'000;
 constexpr unsigned kMaxWatchdogCount = 2;
 // How long a refusal may take to get out before the connection closes.
 constexpr uint32_t kLastWordMs = 1000;
+
+// Of what peers get wrong: they may come as often as they like.
+bool MayWarn() {
+   static constinit System::LineLimit limit(System::LineLimit::kSeveral);
+   return limit.IsDue();
+}
 
 bool IsPublished(QudbCbEntry const& registration) {
    return registration.isPeers && !registration.isRemoved;
@@ -68,8 +75,9 @@ private:
       if (section == kVersion) return ReceiveVersion(reader);
       if (section == kSubscribe) return QudbCnxRecvSubscribe(reader);
       if (section == kTuples) return QudbCnxRecvTuples(reader);
-      Warning("QudbCnxRecvSchema failed for '%s': (%d) %s\n", *Logged(reader.Argument().c_str()),
-              QUDB_E_BAD_PATH, Qudb_GetErrorText(QUDB_E_BAD_PATH));
+      if (MayWarn())
+         Warning("QudbCnxRecvSchema failed for '%s': (%d) %s\n", *Logged(reader.Argument().c_str()),
+                 QUDB_E_BAD_PATH, Qudb_GetErrorText(QUDB_E_BAD_PATH));
       return QUDB_E_BAD_PATH;
    }
 
@@ -100,7 +108,8 @@ private:
       if (result >= 0) result = Publish(paths);
       if (result >= 0) result = QudbCnxStartSend();
       if (result >= 0) return result;
-      Warning("QudbCnxRecvSubscribe failed: (%d) %s\n", result, Qudb_GetErrorText(result));
+      if (MayWarn())
+         Warning("QudbCnxRecvSubscribe failed: (%d) %s\n", result, Qudb_GetErrorText(result));
       return Refuse(result);
    }
 
@@ -149,7 +158,7 @@ private:
       UpdateList updates(PoolOf(Db()));
       int result = ReadTuples(reader, base, _tag, updates);
       if (result >= 0) result = CommitAndAnswer(std::move(updates));
-      if (result < 0)
+      if (result < 0 && MayWarn())
          Warning("QudbCnxRecvTuples failed: (%d) %s\n", result, Qudb_GetErrorText(result));
       return result;
    }

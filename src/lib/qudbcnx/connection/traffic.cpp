@@ -2,8 +2,11 @@
 
 #include "lib/qudb/print/logged.h"
 #include "lib/qudbcnx/connection/connection.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Qudb {
+
+using System::LineLimit;
 
 namespace {
 
@@ -77,7 +80,8 @@ int Connection::QudbCnxRecvSection(unsigned accepted, Section* received) {
    int result = reader.Result();
    if (result >= 0) result = section == kEnd ? ReceiveEnd(reader) : Receive(section, reader);
    if (received && reader.Result() >= 0) *received = section;
-   if (result < 0) {
+   static constinit LineLimit limit(LineLimit::kSeveral);
+   if (result < 0 && limit.IsDue()) {
       Warning("QudbCnxRecvSection failed: %s (%d) %s\n", *Logged(reader.Name().c_str()), result,
               Qudb_GetErrorText(result));
    }

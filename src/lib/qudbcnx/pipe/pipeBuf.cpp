@@ -14,6 +14,10 @@
 
 #include <tavrik/lib/log.h>
 
+#include "system/log/lineLimit.h"
+
+using Tavrik::System::LineLimit;
+
 namespace {
 
 constexpr size_t kMinSize = 1024;
@@ -91,7 +95,8 @@ std::optional<std::string_view> PeekStr(QudbPipeBuf const& buf, char const* call
    auto const [blank, error] =
       std::from_chars(begin, begin + std::min<size_t>(end - begin, kMaxLengthDigits), length, 16);
    if (error != std::errc() || blank == end || *blank != ' ') {
-      Warning("%s: Couldn't parse the string\n", caller);
+      static constinit LineLimit limit(LineLimit::kSeveral);
+      if (limit.IsDue()) Warning("%s: Couldn't parse the string\n", caller);
       return {};
    }
    char const* const text = blank + 1;

@@ -10,6 +10,7 @@
 #include "lib/misc/fatal.h"
 #include "lib/qudbcnx/pipe/pipeBuf.h"
 #include "lib/qudbcnx/pipe/tableSlot.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Qudb {
 
@@ -80,12 +81,14 @@ private:
    }
 
    int QudbPipeStreamsIoError(OvlStatus status, int code, char const* text) {
+      _isBroken = true;
+      static constinit System::LineLimit limit(System::LineLimit::kSeveral);
+      if (!limit.IsDue()) return code;
       if (status == OVL_STATUS_EOF) {
          Log("qudbPipe_Streams %s: OVL_STATUS_EOF\n", text);
       } else {
          Warning("qudbPipe_Streams: %s\n", text);
       }
-      _isBroken = true;
       return code;
    }
 
