@@ -69,6 +69,12 @@ bool IsThere(std::string const& path) {
    return stat(path.c_str(), &info) == 0 || errno != ENOENT;
 }
 
+// Also for a link that leads nowhere.
+bool HasEntry(std::string const& path) {
+   struct stat info;
+   return lstat(path.c_str(), &info) == 0 || errno != ENOENT;
+}
+
 std::string Describe(std::exception_ptr failure) {
    try {
       std::rethrow_exception(failure);
@@ -116,9 +122,10 @@ bool RolloverLogWriterImpl::IsRemoved() {
    if (GetMonotonicTime() < _file.nextLook) return false;
    _file.nextLook = DeadlineAfter(kLookPause);
    OwnUser const own;
-   // The link may lead to the file of another process.
    auto const* const roller = dynamic_cast<OwnFileRoller const*>(_roller.Get());
-   return (roller && roller->HasLostItsFile()) || (_file.isLinked && !IsThere(_newest));
+   if (!roller) return _file.isLinked && !IsThere(_newest);
+   // The link may lead to the file of another process, which may have another path to it.
+   return roller->HasLostItsFile() || (_file.isLinked && !HasEntry(_newest));
 }
 
 RolloverLogWriterImpl::LogFile RolloverLogWriterImpl::OpenNextFile() {

@@ -194,6 +194,17 @@ TEST(RolloverLogWriter, GoesOnWhenAnotherProcessTakesItsFile) {
    EXPECT_EQ(RemoveHeader(directory.Read("agent-4.log")), "the last line\n");
 }
 
+// As where a container has the directory under another path: both agents would roll every second.
+TEST(RolloverLogWriter, AnotherProcesssLinkMayLeadNowhere) {
+   LogDirectory const directory;
+   Ref<Writer> const writer = MakeWriter(directory.Path(), 1000, 9);
+   std::filesystem::remove(directory / "agent.log");
+   std::filesystem::create_symlink("/elsewhere/agent-2.log", directory / "agent.log");
+   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+   Write(writer, "a line\n");
+   EXPECT_EQ(RemoveHeader(directory.Read("agent-1.log")), "a line\n");
+}
+
 void LogFromManyAgents() {
    int constexpr kAgents = 10, kLines = 200;
    LogDirectory const directory;
