@@ -146,14 +146,14 @@ int File_UnlinkDelayed(char const* path) {
 }
 
 // Whoever could use the destination still can. What it may run as was not granted to this content.
-static bool KeepPermissions(char const* destination, int source, int copy) {
+static bool KeepPermissions(char const* destination, char const* source, int original, int copy) {
    Permissions permissions;
    if (permissions.Read(destination)) {
       permissions.DropSetIds();
       return permissions.HandOver(copy);
    }
    if (errno != ENOENT) return false;
-   Tavrik::System::CopyPermissions(source, copy);
+   Tavrik::System::CopyPermissions(source, original, copy);
    return true;
 }
 
@@ -171,7 +171,7 @@ static bool CopyBesideAndReplace(char const* source, char const* destination) {
    Tavrik::Lib::HeapText const ownedName(name);
    FileIODescriptor target = FileIO_CreateFDPosix(copy.Get(), O_RDWR);
    if (File_CopyFromFdToFd(&original, &target) &&
-       KeepPermissions(destination, original.posix, copy.Get()) && fsync(copy.Get()) == 0 &&
+       KeepPermissions(destination, source, original.posix, copy.Get()) && fsync(copy.Get()) == 0 &&
        rename(name, destination) == 0) {
       return true;
    }

@@ -89,9 +89,12 @@ bool Permissions::GiveTo(char const* path) {
    return listed && chmod(path, _mode) == 0;
 }
 
-void CopyPermissions(int original, int copy) {
+void CopyPermissions(std::string const& path, int original, int copy) {
+   struct stat open, named;
+   bool const isFileItself = fstat(original, &open) == 0 && lstat(path.c_str(), &named) == 0 &&
+                             open.st_dev == named.st_dev && open.st_ino == named.st_ino;
    Permissions permissions;
-   if (!permissions.Read(original)) return;
+   if (!isFileItself || !permissions.Read(original)) return;
    permissions.DropSetIds();
    permissions.HandOver(copy);
 }

@@ -40,7 +40,8 @@ private:
 };
 
 // Gives a copy the owner, group and rights of its original, as far as the caller and the file
-// system can. It gets no set-id bits.
-void CopyPermissions(int original, int copy);
+// system can. It gets no set-id bits, and nothing where the path was a link: what that leads to may
+// lie where few can reach it.
+void CopyPermissions(std::string const& path, int original, int copy);
 
 }

@@ -82,7 +82,7 @@ std::string CompressFile(std::string const& source, std::string const& destinati
              "for compression: " + std::to_string(result) + ", giving up compression.\n";
    }
    std::string error = Deflate(&from, &to);
-   if (error.empty()) CopyPermissions(from.posix, to.posix);
+   if (error.empty()) CopyPermissions(source, from.posix, to.posix);
    FileIO_Close(&from);
    // Some file systems tell only now that they have no room.
    if (FileIO_Close(&to) != 0 && error.empty()) error = WriteError(FileIOError);

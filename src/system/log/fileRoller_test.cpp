@@ -235,6 +235,9 @@ TEST(CompressFile, LeavesWhatLinksLeadTo) {
    CompressFile(directory / "file", directory / "file.gz");
    EXPECT_THAT(directory.Names(), ElementsAre("file.gz"));
    EXPECT_EQ(directory.Uncompress("file.gz"), "text");
+   struct stat status;
+   ASSERT_EQ(stat((directory / "file.gz").c_str(), &status), 0);
+   EXPECT_EQ(status.st_mode & 0777, 0600u) << "nobody else may have had access";
    EXPECT_EQ(other.Read("source") + other.Read("target"), "textprecious");
 }
 
