@@ -1,6 +1,10 @@
+#include <poll.h>
+
 #include "main/lib/testShortage.h"
 #include "posix/pool/testPool.h"
+#include "posix/socket/tcpStreamPosix.h"
 #include "posix/socket/testLoopback.h"
+#include "system/stream/timeoutTicker.h"
 
 namespace Tavrik::System {
 namespace {
@@ -59,6 +63,32 @@ TEST_F(ShortageOfMemory, ClosesTheConnectionOfAnAcceptThatFails) {
    EXPECT_TRUE(isRefused);
    char byte;
    EXPECT_EQ(recv(second.Get(), &byte, 1, MSG_DONTWAIT), 0);
+}
+
+// Nobody else hangs up on a silent peer.
+TEST(ShortageOfMemoryInAPool, OnlyDelaysTimeouts) {
+   isSpared = true;
+   TimeoutTicker ticker(1000);
+   ScopedPool pool;
+   std::vector<SocketPair> pairs(200);
+   RefVector<StreamBase> streams;
+   for (SocketPair& pair : pairs) {
+      Socket end(std::exchange(pair.ends[0], -1));
+      CreateStreamFromTCPSocket(end, streams.emplace_back());
+      streams.back()->SetReadTimeout(1);
+      streams.back()->AsyncRead(nullptr, 0, [](auto...) {});
+   }
+   for (int share : {30, 100}) {
+      failing = share;
+      for (auto& stream : streams) ticker.RegisterStream(stream.Get());
+      GetThisThread()->Sleep(50'000);
+      failing = 0;
+   }
+   for (SocketPair const& pair : pairs) {
+      pollfd end = {pair.ends[1], POLLIN, 0};
+      EXPECT_EQ(poll(&end, 1, 2000), 1);
+   }
+   for (auto& stream : streams) ticker.UnregisterStream(stream.Get());
 }
 
 }

@@ -215,12 +215,13 @@ void StreamBase::FinalDecRef(std::type_info const& type) {
    WeakLinkableImpl::FinalDecRef(type);
 }
 
+// An Expire that fails, for lack of memory, is called for again at the next tick.
 bool StreamBase::CountTick() {
    auto count = [](AsyncState& async) {
-      if (async.state != AsyncState::PENDING) return false;
+      if (async.state != AsyncState::PENDING || async.timeout < 0) return false;
       int left = async.ticksLeft;
       while (left > 0 && !async.ticksLeft.compare_exchange_weak(left, left - 1)) continue;
-      return left == 1;
+      return left <= 1;
    };
    bool const write = count(_asyncWrite), read = count(_asyncRead);
    return write || read;
@@ -228,18 +229,18 @@ bool StreamBase::CountTick() {
 
 void StreamBase::Expire(std::string const& description) {
    // The operation may have ended since its last tick, and the next one may have begun.
-   auto expire = [](AsyncState& async) {
+   auto getOverdue = [](AsyncState const& async) {
       bool const isOver = async.state == AsyncState::PENDING && !async.ticksLeft;
-      if (!isOver || async.timeout < 0 || async.expired) return 0;
-      async.expired = true;
-      return TicksOf(async.timeout);
+      return !isOver || async.timeout < 0 || async.expired ? 0 : TicksOf(async.timeout);
    };
    int write, read;
    {
       Guard guard(*this);
-      write = expire(_asyncWrite);
-      read = expire(_asyncRead);
+      write = getOverdue(_asyncWrite);
+      read = getOverdue(_asyncRead);
       if (write || read) CloseNoLock();
+      if (write) _asyncWrite.expired = true;
+      if (read) _asyncRead.expired = true;
    }
    Ref<Service::Logger> const log = Service::HoldDefaultLogger();
    for (auto const& [name, ticks] : {std::pair("Write", write), {"Read", read}})

@@ -1,5 +1,6 @@
 #include "system/stream/timeoutTicker.h"
 
+#include <new>
 #include <vector>
 
 #include <tavrik/system/guard.h>
@@ -7,6 +8,7 @@
 #include "main/logger/defaultLogger.h"
 #include "posix/pool/threadPool.h"
 #include "system/stream/streamBase.h"
+#include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::System {
 
@@ -44,11 +46,16 @@ void TimeoutTicker::ScheduleTick(std::shared_ptr<Chain> const& chain) {
 
 // A tick that was already due when its chain was given up must not start a second one.
 void TimeoutTicker::Tick(std::shared_ptr<Chain> const& chain) {
-   std::vector<Entry> expired;
-   {
+   try {
       Guard guard(_lock);
       if (_chain.lock() != chain) return;
       ScheduleTick(chain);
+   } catch (std::bad_alloc const&) {
+      return TryAgainSoon([&] { return [this, chain] { Tick(chain); }; });
+   }
+   std::vector<Entry> expired;
+   {
+      Guard guard(_lock);
       for (auto& [stream, entry] : _streams)
          if (stream->CountTick()) expired.push_back(entry);
    }
