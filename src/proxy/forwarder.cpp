@@ -151,4 +151,8 @@ void Forwarder::Failed(Step step, Exception const& error) {
    ChangeRespondingState(NOT_CONNECTED_TO_SERVER);
 }
 
+void Forwarder::CloseAll() {
+   _reqHandler.Stop();
+}
+
 }

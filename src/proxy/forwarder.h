@@ -66,6 +66,7 @@ private:
    void BlockWritten() override;
    void SourceEnded() override;
    void Failed(Step step, Exception const& error) override;
+   void CloseAll() override;
 
    ProxyReqHandlerImpl& _reqHandler;
    Service::Logger* const _logger;  // the handler's

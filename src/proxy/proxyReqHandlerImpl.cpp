@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include <tavrik/system/threadPool.h>
 
@@ -44,6 +45,16 @@ Service::Logger* ProxyReqHandlerImpl::GetFaultLog(FaultOf whom) const {
                                           LineLimit(LineLimit::kSeveral),
                                           LineLimit(LineLimit::kSeveral)};
    return limits[int(whom)].IsDue() ? _logger.Get() : nullptr;
+}
+
+template <class Action>
+void ProxyReqHandlerImpl::Complete(Action const& action) {
+   Guard guard(*this);
+   try {
+      action();
+   } catch (std::bad_alloc const&) {
+      Stop();
+   }
 }
 
 void ProxyReqHandlerImpl::HandleStream() {
@@ -89,17 +100,14 @@ static bool HasLeft(Stream* client) {
 
 void ProxyReqHandlerImpl::ClientReadCb(Stream*, Exception* error, int) {
    Functor<void> nextReader;
-   {
-      Guard guard(*this);
+   Complete([&] {
       nextReader = _clientRead.End();
-      if (nextReader.IsNull()) {
-         if (error) return ClientReadFailed(*error);
-         if (IsReading() || IsDroppingInput()) return ReadFromClient();
-         if (_requestingState == AWAITING_TUNNEL && HasLeft(_clientStream.Get())) Stop();
-         return;
-      }
-   }
-   nextReader.Invoke();
+      if (!nextReader.IsNull()) return;
+      if (error) return ClientReadFailed(*error);
+      if (IsReading() || IsDroppingInput()) return ReadFromClient();
+      if (_requestingState == AWAITING_TUNNEL && HasLeft(_clientStream.Get())) Stop();
+   });
+   if (!nextReader.IsNull()) nextReader.Invoke();
 }
 
 void ProxyReqHandlerImpl::ReadFromClient() {
@@ -259,15 +267,16 @@ void ProxyReqHandlerImpl::AwaitPause() {
 }
 
 void ProxyReqHandlerImpl::PauseIsOver() {
-   Guard guard(*this);
-   if (!WaitsInVain()) return;
-   bool const isRelaying = _activeForwarder->GetRespondingState() != RESPONSE_KNOWN_OWED;
-   if (_hasServerSpoken || isRelaying) return AwaitPause();
-   TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
-              "Closing the client connection due to %1 behind a response without a recognizable "
-              "end.",
-              _requestingState == AWAITING_SERVER_CHANGE ? "server change" : "a request");
-   StopAfterAnswer();
+   Complete([this] {
+      if (!WaitsInVain()) return;
+      bool const isRelaying = _activeForwarder->GetRespondingState() != RESPONSE_KNOWN_OWED;
+      if (_hasServerSpoken || isRelaying) return AwaitPause();
+      TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
+                 "Closing the client connection due to %1 behind a response without a recognizable "
+                 "end.",
+                 _requestingState == AWAITING_SERVER_CHANGE ? "server change" : "a request");
+      StopAfterAnswer();
+   });
 }
 
 void ProxyReqHandlerImpl::ActivateNextForwarder() {
@@ -366,11 +375,12 @@ void ProxyReqHandlerImpl::SendFinalResponse() {
 }
 
 void ProxyReqHandlerImpl::FinalWriteCb(Stream*, Exception* error) {
-   Guard guard(*this);
-   if (!error) return StopAfterAnswer();
-   TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
-              "Failed to write error response or redirect to client: %1", error);
-   Stop();
+   Complete([&] {
+      if (!error) return StopAfterAnswer();
+      TAVRIK_LOG(GetFaultLog(FaultOf::Client), warning,
+                 "Failed to write error response or redirect to client: %1", error);
+      Stop();
+   });
 }
 
 }

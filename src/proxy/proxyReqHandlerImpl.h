@@ -61,6 +61,11 @@ private:
    bool IsDroppingInput() const;
    std::string_view GetUnwritten();
 
+   // Runs what a completion does, under the lock. For lack of memory it closes all: nobody else
+   // would go on, and what is outstanding keeps the connection open.
+   template <class Action>
+   void Complete(Action const& action);
+
    void StartReadFromClient();
    void ClientReadCb(System::Stream*, Exception* error, int);
    void ReadFromClient();

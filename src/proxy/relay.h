@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <new>
 #include <string_view>
 
 #include <tavrik/system/guard.h>
@@ -63,12 +64,18 @@ protected:
 
    explicit Relay(System::LockableObjectImpl& owner) : _owner(owner) {}
 
-   // A completion that runs `action` under the lock, unless StopRelay is called before.
+   // A completion that runs `action` under the lock, unless StopRelay is called before. For lack of
+   // memory it closes all: nobody else would go on.
    template <class Action>
    auto WhileRunning(Action action) {
       return [owner = Ref(&_owner), self = Ref(this), run = _run, action](auto... arguments) {
          System::Guard guard(*owner);
-         if (self->_run == run) action(arguments...);
+         if (self->_run != run) return;
+         try {
+            action(arguments...);
+         } catch (std::bad_alloc const&) {
+            self->CloseAll();
+         }
       };
    }
 
@@ -79,6 +86,8 @@ private:
    virtual void BlockWritten() {}
    virtual void SourceEnded() = 0;
    virtual void Failed(Step step, Exception const& error) = 0;
+   // All connections of the owner.
+   virtual void CloseAll() = 0;
 
    void AwaitBlock();
    void CopyBlocks();

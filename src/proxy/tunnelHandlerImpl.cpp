@@ -52,6 +52,8 @@ private:
          _tunnel.SideEnded(*this);
    }
 
+   void CloseAll() override { _tunnel.CloseStreams(); }
+
    TunnelHandlerImpl& _tunnel;
    Texts const& _texts;
 };

@@ -74,6 +74,8 @@ private:
    template <class Work>
    auto RunSync(AsyncState& direction, Work const& work);
    void CheckRawResult(Exception* error) const;
+   template <class Make>
+   void FailSoon(Make const& make);
    void CompleteLater(bool isRead, int result, Exception* error, ReadFunctor const& read,
                       WriteFunctor const& write);
 

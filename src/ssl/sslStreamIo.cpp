@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include <tavrik/finally.h>
 #include <tavrik/system/threadPool.h>
@@ -9,6 +10,7 @@
 #include "posix/socket/genericSocket.h"
 #include "ssl/errorQueue.h"
 #include "ssl/sslStreamImpl.h"
+#include "system/stream/tryAgainSoon.h"
 
 // A stream's reads and writes. The caller's functor travels with the raw operation: a pool that
 // ends lets go of both, and so of whatever refers back to the stream.
@@ -51,6 +53,15 @@ void SSLStreamImpl::CheckRawResult(Exception* error) const {
    CheckOpen();
    if (error) error->Throw();
    if (_hasFailed) throw InErrorStateException();
+}
+
+// For lack of memory a completion can't even tell that it has failed. The function that `make`
+// returns does it, as soon as it can.
+template <class Make>
+void SSLStreamImpl::FailSoon(Make const& make) {
+   _hasFailed = true;
+   System::Unguard unguard(*this);
+   System::TryAgainSoon(make);
 }
 
 // For a result that is known inside the call that starts the operation. Takes the error.
@@ -181,14 +192,22 @@ void SSLStreamImpl::BIOReadDone(ReadFunctor& done, char* buffer, int length, Exc
    if (_asyncRead.state == AsyncState::TIMEDOUT) return;
    std::optional<int> count;
    try {
-      CheckRawResult(error);
-      Receive();
-      if (_asyncRead.state == AsyncState::TIMEDOUT) return;
-      count = ReadOrWait(buffer, length, done);
-      if (!count) return;
-   } catch (Exception const& thrown) {
-      _hasFailed = true;
-      failure.reset(thrown.Clone());
+      try {
+         CheckRawResult(error);
+         Receive();
+         if (_asyncRead.state == AsyncState::TIMEDOUT) return;
+         count = ReadOrWait(buffer, length, done);
+         if (!count) return;
+      } catch (Exception const& thrown) {
+         _hasFailed = true;
+         failure.reset(thrown.Clone());
+      }
+   } catch (std::bad_alloc const&) {
+      return FailSoon([&] {
+         return [self = Ref<SSLStreamImpl>(this), done, buffer, length]() mutable {
+            self->BIOReadDone(done, buffer, length, nullptr);
+         };
+      });
    }
    _readFun.Swap(done);
    DoInvocation(true, count.value_or(0), failure.get());
@@ -346,12 +365,20 @@ void SSLStreamImpl::BIOWriteDone(WriteFunctor& done, std::string_view data, size
    Guard guard(*this);
    if (_asyncWrite.state == AsyncState::TIMEDOUT) return;
    try {
-      CheckRawResult(error);
-      Sent(sent);
-      if (!WriteOrWait(data, done)) return;
-   } catch (Exception const& thrown) {
-      _hasFailed = true;
-      failure.reset(thrown.Clone());
+      try {
+         CheckRawResult(error);
+         Sent(sent);
+         if (!WriteOrWait(data, done)) return;
+      } catch (Exception const& thrown) {
+         _hasFailed = true;
+         failure.reset(thrown.Clone());
+      }
+   } catch (std::bad_alloc const&) {
+      return FailSoon([&] {
+         return [self = Ref<SSLStreamImpl>(this), done, data]() mutable {
+            self->BIOWriteDone(done, data, 0, nullptr);
+         };
+      });
    }
    _writeFun.Swap(done);
    DoInvocation(false, failure ? 0 : int(data.size()), failure.get());
