@@ -4,6 +4,8 @@
 
 #include <tavrik/service/app.h>
 
+#include "posix/thread/testWait.h"
+
 namespace Tavrik::Service {
 
 // For tests: an application that has what the test gives it.
@@ -33,5 +35,14 @@ public:
    Ref<Config> config;
    std::atomic<int> stops = 0;
 };
+
+// For tests of the real one: on a busy machine work outlives its Exit(), and uses what the test has
+// on its stack.
+inline bool EndsWithAllWork(App* app) {
+   return Eventually([&] {
+      app->Exit();
+      return !app->GetThreadPool();
+   });
+}
 
 }

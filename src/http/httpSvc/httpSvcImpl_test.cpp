@@ -61,7 +61,7 @@ TEST(HttpSvc, AnswersWhatItsHandlersHaveBegunWhenTheApplicationEnds) {
    }
    allBegun.Pass();
    app->Stop();
-   app->Exit();
+   EXPECT_TRUE(Service::EndsWithAllWork(app));
    for (TestClient& client : waiting) EXPECT_THAT(client.ReadToEnd(), EndsWith("\r\n\r\nhello"));
 }
 
@@ -87,7 +87,7 @@ TEST_P(HttpSvcEnd, LosesNothingOfAnAnswerThatIsStillOnItsWay) {
    if (GetParam()) server.service->Stop();
    Service::GetApp()->Stop();
    stopped.Open();
-   Service::GetApp()->Exit();
+   EXPECT_TRUE(Service::EndsWithAllWork(Service::GetApp()));
    EXPECT_TRUE(client.ReadToEnd().ends_with("\r\n\r\n" + body));
 }
 

@@ -323,7 +323,8 @@ TEST_P(HttpSlowClients, GetEverythingOverAForeignStream) {
 // A service in a real application. "/later" is answered by a timer.
 struct StoppingApp {
    StoppingApp(TestTransport const& transport, char const* seconds)
-      : settings(Settings{{"app/shutdownWaitTimeInSecs", seconds}}) {
+      : settings(Settings{{"app/shutdownWaitTimeInSecs", seconds},
+                          {"tavrik/http/writeTimeoutMs", "-1"}}) {  // only the stop ends writes
       Service::InitApp(settings.config, log.logger.Get(), nullptr);
       service.emplace(&transport).Start([this](Request* request, Response* response) {
          auto const answer = [held = Ref<Response>(response)] {
@@ -336,6 +337,7 @@ struct StoppingApp {
          System::GetThreadPool()->ScheduleTimer(answer, 200'000, timer);
       });
    }
+   ~StoppingApp() { EXPECT_TRUE(Service::EndsWithAllWork(Service::GetApp())); }
 
    void WriteWithoutEnd(Ref<Response> const& response) {
       System::GetThreadPool()->ScheduleWorkItem([this, response] {
@@ -394,8 +396,7 @@ TEST_P(HttpStop, EndsHandlersThatWriteOverAForeignStream) {
    auto const clients = Send(*app.service, 2, Get("/endless"));
    ASSERT_TRUE(Reaches(app.begun, 2));
    Service::GetApp()->Stop();
-   Service::GetApp()->Exit();
-   EXPECT_THAT(app.log.Lines(), testing::Not(HasSubstr("Work is still running")));
+   EXPECT_TRUE(Service::EndsWithAllWork(Service::GetApp()));
 }
 
 // The memory of the clients that go must not keep the others going.
