@@ -87,6 +87,8 @@ TEST_F(PasswordPrompt, TheEndOfInputGivesNone) {
 TEST_F(PasswordPrompt, ASignalEndsTheProcessWithTheEchoBack) {
    rlimit const noCore = {0, 0};
    setrlimit(RLIMIT_CORE, &noCore);
+   // A shell lets its background jobs ignore them.
+   for (int signal : {SIGINT, SIGQUIT}) std::signal(signal, SIG_DFL);
    for (auto [typed, signal] : {std::pair{"", SIGTERM}, {"", SIGQUIT}, {"half\4", SIGINT}}) {
       Start();
       Expect("pw: ");

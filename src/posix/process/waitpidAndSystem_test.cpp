@@ -194,6 +194,7 @@ TEST(System, RunsAShellLikeThePlatforms) {
    int const input = open("/dev/null", O_RDWR | O_CLOEXEC), output = dup(1);
    dup2(input, 0);
    setenv("X", "1", true);
+   signal(SIGINT, SIG_DFL);  // a shell lets its background jobs ignore it
    auto check = [&] {
       dup2(input, 1);
       int const much = run("head -c 1048576 /dev/zero");
