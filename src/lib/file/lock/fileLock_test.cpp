@@ -219,10 +219,12 @@ TEST_F(FileLockTest, AWriterLearnsThatItsLockIsStillThere) {
 
 TEST_F(FileLockTest, AReaderThatMeetsALeavingWriterMayTryAgain) {
    pid_t const writer = Start([&] {
+      // Only what shows a writer. It would else hold up readers before they look for one.
+      constexpr char kSuffix[] = ".WRITELOCK";
       while (true) {
-         if (FileLock_Lock(path.c_str(), kWriter) != 1) continue;
+         if (FileLock_LockGeneric(path.c_str(), kSuffix, path.c_str(), true, false) != 1) continue;
          usleep(100);  // so that readers come before it leaves
-         FileLock_Unlock(path.c_str(), kWriter);
+         FileLock_UnlockGeneric(path.c_str(), kSuffix, false);
       }
       return 0;
    });
