@@ -72,6 +72,9 @@ TEST(App, RunsUntilItIsStopped) {
 
 // Else tickets and time stamps would be wrong for years.
 TEST(App, KnowsItsHostBeforeDescriptorsRunOut) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "the sanitizer needs descriptors for its own checks";
+#endif
    Lib::ScratchDirectory const directory;
    using namespace std::string_literals;
    std::string const zone = "TZif"s + std::string(35, '\0') +
