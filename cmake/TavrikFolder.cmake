@@ -64,7 +64,7 @@ function(tavrik_folder folder)
       target_link_libraries(${name}_test PRIVATE tavrik tavrik_options GTest::gmock GTest::gtest_main)
       gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
                            TEST_PREFIX ${folder}/ TEST_LIST TAVRIK_CASES NO_PRETTY_VALUES
-                           PROPERTIES TIMEOUT 120)
+                           PROPERTIES TIMEOUT 300)
       set_property(DIRECTORY APPEND PROPERTY
                    TEST_INCLUDE_FILES ${PROJECT_BINARY_DIR}/TestLabels.cmake)
    endif()

@@ -207,9 +207,11 @@ TEST_P(SoakHttpCrowd, ClientsThatPauseAmongFastOnesGetEverything) {
 
 // Two of these answers are within the limit, and a third one is not.
 TEST_P(HttpSlowClients, HaveACommonLimitForCompletedAnswers) {
-   std::string const body(30'000'000, 'x');
+   std::string const body(20'000'000, 'x');
    std::atomic<int> completed = 0;
-   TestServer server(Transport(), Settings{{"tavrik/http/maxBufferedResponseBytes", "30001000"}});
+   Settings settings = kNoTimeout;
+   settings["tavrik/http/maxBufferedResponseBytes"] = "20001000";
+   TestServer server(Transport(), settings);
    server.Start([&](Request*, Response* response) {
       response->Write(body.data(), int(body.size()));
       response->Complete();

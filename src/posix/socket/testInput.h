@@ -5,6 +5,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace Tavrik::System {
 
@@ -21,7 +22,9 @@ public:
       : _source([socket](char* buffer, size_t size) { return recv(socket, buffer, size, 0); }) {}
 
    std::string Read(size_t size) {
+      if (size != std::string::npos) _ahead.reserve(size);
       while (_ahead.size() < size && ReadMore()) continue;
+      if (_ahead.size() <= size) return std::exchange(_ahead, {});  // may be large
       std::string taken = _ahead.substr(0, size);
       _ahead.erase(0, size);
       return taken;
