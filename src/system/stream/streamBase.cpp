@@ -229,18 +229,18 @@ bool StreamBase::CountTick() {
 
 void StreamBase::Expire(std::string const& description) {
    // The operation may have ended since its last tick, and the next one may have begun.
-   auto getOverdue = [](AsyncState const& async) {
-      bool const isOver = async.state == AsyncState::PENDING && !async.ticksLeft;
-      return !isOver || async.timeout < 0 || async.expired ? 0 : TicksOf(async.timeout);
+   bool isOver = false;
+   auto expire = [&](AsyncState& async) {
+      if (async.state != AsyncState::PENDING || async.ticksLeft || async.timeout < 0) return 0;
+      isOver = true;
+      return std::exchange(async.expired, true) ? 0 : TicksOf(async.timeout);
    };
    int write, read;
    {
       Guard guard(*this);
-      write = getOverdue(_asyncWrite);
-      read = getOverdue(_asyncRead);
-      if (write || read) CloseNoLock();
-      if (write) _asyncWrite.expired = true;
-      if (read) _asyncRead.expired = true;
+      write = expire(_asyncWrite);
+      read = expire(_asyncRead);
+      if (isOver) CloseNoLock();
    }
    Ref<Service::Logger> const log = Service::HoldDefaultLogger();
    for (auto const& [name, ticks] : {std::pair("Write", write), {"Read", read}})

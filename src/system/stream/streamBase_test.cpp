@@ -40,13 +40,17 @@ public:
    bool IsCompleting() { return _asyncRead.state == AsyncState::COMPLETING; }
    int GetTicksLeft() { return _asyncRead.ticksLeft; }
 
-   void CloseNoLock() override { closed = true; }
+   void CloseNoLock() override {
+      closed = true;
+      if (closingFails) throw InvalidStateException();
+   }
    void Close() override {}
    int Read(char*, int) override { return 0; }
    void Write(char const*, int) override {}
    size_t WriteSome(std::span<std::string_view const>) override { return 0; }
 
    std::atomic<bool> closed = false;
+   bool closingFails = false;
 };
 
 std::string Try(std::function<int()> const& operation) {
@@ -189,6 +193,20 @@ TEST_F(StreamModel, ExpiryClosesOnlyForTheOperationThatWasCounted) {
    EXPECT_EQ(result, "Operation timed out");
    EXPECT_THAT(pool.End(), testing::HasSubstr(
                               "Read timeout after approximately 5000ms. Closing stream STREAM"));
+}
+
+// That of a host program's own kind may.
+TEST_F(StreamModel, AStreamThatFailsToCloseHasTimedOutToo) {
+   ScopedPool pool;
+   stream->closingFails = true;
+   stream->SetReadTimeout(0);
+   std::string result;
+   stream->AsyncRead(nullptr, 0, [&](Stream*, Exception* error, int) { result = error->what(); });
+   ASSERT_TRUE(stream->CountTick());
+   EXPECT_THROW(stream->Expire("STREAM"), InvalidStateException);
+   CanceledException canceled;
+   stream->CompleteRead(0, &canceled);
+   EXPECT_EQ(result, "Operation timed out");
 }
 
 // The first tick may come at once.
