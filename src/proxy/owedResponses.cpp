@@ -81,9 +81,10 @@ void OwedResponses::StartClientBody() {
    bool const isTooLong = _head.size() > kMaxHead;
    std::string().swap(_head);
    _isInClientHead = framing.status / 100 == 1 && framing.status != 101;
+   if (framing.status / 100 == 1) return;  // more follows, whatever the fields say
    if (framing.fault || isTooLong)
       _body.StartSized(0);  // nobody knows
-   else if (framing.status / 100 != 1)
+   else
       _body.StartResponse(framing, _answersHead.front());
 }
 

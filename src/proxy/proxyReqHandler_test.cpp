@@ -404,6 +404,7 @@ TEST_P(ProxyOver, NothingWaitsForAResponseWithoutARecognizableEnd) {
 // that understands more waits for the end that its answer names, or for the close.
 TEST(Proxy, TheBackEndSpeaksOnWhateverTheClientSays) {
    string const begins[] = {"HTTP/1.1 101 Switching Protocols\r\nUnclear : 1\r\n\r\n",
+                            "HTTP/1.1 101 Switching Protocols\r\nContent-Length: none\r\n\r\n",
                             "HTTP/1.1 200 OK\r\nUnclear : 1\r\n\r\n",
                             "HTTP/1.1 200 OK\nContent-Type: text/html\n\n",
                             "HTTP/1.1 200 OK\r\nFolded: a\r\n b\r\nContent-Length: 8\r\n\r\n"};
