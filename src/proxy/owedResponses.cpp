@@ -61,6 +61,7 @@ void OwedResponses::LoseTrack(std::string_view text) {
    std::string const begin(text);  // it may be that of _head
    _head.clear();
    _hasLostTrack = _isInClientHead = true;
+   _body = BodyFraming(kClientRules);
    _body.StartUntilClose();
    FollowAsClient(begin);
 }

@@ -28,6 +28,8 @@ public:
 
 private:
    static constexpr BodyFraming::Rules kRules = {.maxSizeLine = 10240};
+   static constexpr BodyFraming::Rules kClientRules = {
+      .maxSizeLine = 10240, .allowsPadding = true, .toleratesLineEnds = true};
    static constexpr size_t kMaxHead = 102400;
 
    size_t TakeHead(std::string_view bytes);

@@ -407,6 +407,7 @@ TEST(Proxy, TheBackEndSpeaksOnWhateverTheClientSays) {
                             "HTTP/1.1 101 Switching Protocols\r\nContent-Length: none\r\n\r\n",
                             "HTTP/1.1 200 OK\r\nUnclear : 1\r\n\r\n",
                             "HTTP/1.1 200 OK\nContent-Type: text/html\n\n",
+                            "HTTP/1.1 200 OK\nTransfer-Encoding: chunked\n\n8\n",
                             "HTTP/1.1 200 OK\r\nFolded: a\r\n b\r\nContent-Length: 8\r\n\r\n"};
    ScriptedServer const backEnd([&](PeerConnection& peer) {
       peer.ReadRequest();
