@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <tavrik/lib/qudb/pipe.h>
 #include <tavrik/lib/qudb/pipeBuf.h>
 
 #include "system/time/deadline.h"
@@ -36,7 +37,8 @@ using OwnedPipeBuf =
 // kSlowest bytes a second.
 class ProgressDeadline {
 public:
-   explicit ProgressDeadline(uint32_t timeoutMs) : _timeout(timeoutMs * int64_t{1000}) {}
+   explicit ProgressDeadline(uint32_t timeoutMs)
+      : _timeout(timeoutMs == QUDB_PIPE_NO_TIMEOUT ? -1 : timeoutMs * int64_t{1000}) {}
 
    // `moved` only grows.
    int64_t After(uint64_t moved) {

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 
 #include <tavrik/lib/ovl.h>
+#include <tavrik/system/clock.h>
 
 #include "lib/qudbcnx/testPeers.h"
 
@@ -84,6 +85,13 @@ TEST_F(StreamPipe, ASlowMessageOutlastsAShortTimeout) {
       peer.SendBytes({"\0001 \n", 5});
    });
    EXPECT_EQ(pipe->Recv(pipe, 250), 0);
+}
+
+// A host program may look for messages between its other work.
+TEST_F(StreamPipe, AShortTimeoutIsShort) {
+   int64_t const start = System::GetMonotonicTime();
+   for (int i = 0; i < 50; ++i) ASSERT_EQ(pipe->Recv(pipe, 1), QUDB_E_TIMEOUT);
+   EXPECT_LT(System::GetMonotonicTime() - start, 2'500'000);
 }
 
 TEST_F(StreamPipe, SendsMoreThanTheSocketHolds) {

@@ -16,7 +16,7 @@ namespace Tavrik::Qudb {
 
 namespace {
 
-constexpr uint32_t kSliceMs = 100;
+constexpr int64_t kSliceMs = 100;
 
 // Reads only while no whole message waits, which is what limits its input.
 class StreamPipe : public QudbPipe {
@@ -163,10 +163,11 @@ private:
          int const result = ProcessIO(this);
          if (result < 0) return result;
          if (isOver()) break;
-         bool const isLate = System::GetMonotonicTime() >= deadline.After(_moved);
-         if (isLate && timeoutMs != QUDB_PIPE_NO_TIMEOUT) return QUDB_E_TIMEOUT;
+         int64_t const end = deadline.After(_moved);
+         int64_t const left = end - System::GetMonotonicTime();
+         if (left <= 0) return QUDB_E_TIMEOUT;
          pollfd ready = {Descriptor(forWrite), short(forWrite ? POLLOUT : POLLIN)};
-         poll(&ready, 1, kSliceMs);
+         poll(&ready, 1, int(std::min(left / 1000 + 1, kSliceMs)));
       }
       return QUDB_S_OK;
    }
