@@ -55,7 +55,13 @@ bool IsTaken(std::string const& path, std::string_view ourEnding) {
 
 // None while somebody else has the file, or is about to.
 std::optional<LogFileLock> TakeOver(std::string const& path) {
-   return IsThere(path + kClaim) ? std::nullopt : LogFileLock::TakeOver(path);
+   std::string const claim = path + kClaim;
+   if (IsThere(claim)) {
+      // Of a process that was killed it is still there, but not locked any more.
+      auto const left = LogFileLock::TakeOver(claim);
+      if (!left || !left->GetFile().IsOpen() || !Remove(claim)) return {};
+   }
+   return LogFileLock::TakeOver(path);
 }
 
 bool IsEmpty(Descriptor const& file) {
@@ -183,11 +189,15 @@ std::optional<FileRollerImpl::RolledFile> FileRollerImpl::Recognise(std::string 
                      isCompressed};
 }
 
-// The host program's file may have other rights, or lie elsewhere.
+// The host program's file may have other rights, or lie elsewhere. We keep it open even when its
+// writer has locked it: a process loses such a lock with the first descriptor that it closes.
 void FileRollerImpl::MakeHostsFile(SystemFactory& factory, NewFile& file, Ref<Writer>& writer) {
    Finally const removeClaim([&] { Remove(file.path + kClaim); });
    factory.CreateFileWriter(file.path, false, writer);
-   file.lock = LogFileLock::TakeOver(file.path).value_or(LogFileLock());
+   int constexpr kFlags = O_WRONLY | O_NONBLOCK | O_LARGEFILE | O_CLOEXEC;
+   LogFileLock lock(Descriptor(open(file.path.c_str(), kFlags)));
+   lock.Take();
+   file.lock = std::move(lock);  // only now, since this gives up the claim
 }
 
 // The names are easy to guess. Where others may write to the directory, a link planted there could

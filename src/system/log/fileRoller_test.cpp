@@ -15,6 +15,7 @@
 
 #include "posix/descriptor.h"
 #include "posix/systemFactoryImpl.h"
+#include "system/log/logFileLock.h"
 #include "system/log/ownFileRoller.h"
 #include "system/log/testLogDirectory.h"
 
@@ -223,6 +224,35 @@ TEST(FileRoller, LeavesItToAHostsOwnFactoryToMakeTheFile) {
       ASSERT_EQ(stat((directory / "agent-2.log" + ending).c_str(), &status), 0);
       EXPECT_EQ(status.st_mode & 0777, 0600u);
    }
+}
+
+TEST(FileRoller, LeavesAHostsOwnLockOnItsFile) {
+   struct LockingFactory : SystemFactoryImpl {
+      void CreateFileWriter(std::string const& path, bool append, Ref<Writer>& out) override {
+         SystemFactoryImpl::CreateFileWriter(path, append, out);
+         file.Reset(open(path.c_str(), O_WRONLY));
+         EXPECT_EQ(lockf(file.Get(), F_TLOCK, 0), 0);
+      }
+      Descriptor file;
+   };
+   SetSystemFactory(MakeRef<LockingFactory>().Get());
+   Finally const restore([] { SetSystemFactory(nullptr); });
+   LogDirectory const directory;
+   Ref<FileRoller> const roller = MakeRoller(directory.Path(), 2);
+   Ref<Writer> writer;
+   roller->Rotate(writer);
+   EXPECT_FALSE(LogFileLock::TakeOver(directory / "agent-1.log")) << "others would compress it";
+   std::filesystem::remove(directory / "agent-1.log");
+   EXPECT_TRUE(dynamic_cast<OwnFileRoller&>(*roller).HasLostItsFile());
+}
+
+TEST(FileRoller, GoesOnWithTheFileOfAHostThatWasKilledInTheMaking) {
+   LogDirectory const directory;
+   directory.Write("agent-1.log", "text");
+   directory.Write("agent-1.log.new", "");
+   Ref<FileRoller> const roller = MakeRoller(directory.Path(), 2, FileRoller::Compress);
+   RotateAndWrite(*roller, "");
+   EXPECT_THAT(directory.Names(), ElementsAre("agent-1.log.gz", "agent-2.log"));
 }
 
 // The links may have come after the roller's look.

@@ -26,7 +26,8 @@ public:
 
    // Makes the next file and opens it for writing. The caller closes the descriptor. A writer comes
    // from the host program's own SystemFactory, if there is one: that makes the new file by its
-   // name, so nobody else should be able to write to the directory.
+   // name, so nobody else should be able to write to the directory. The roller locks it afterwards
+   // (fcntl): a writer that does so itself has to at once, and not for each line.
    virtual void Rotate(int& descriptor) = 0;
    virtual void Rotate(Ref<Writer>& writer) = 0;
 };
