@@ -81,10 +81,10 @@ TEST_F(StreamPipe, APeerWithoutProgressEndsTheWait) {
 TEST_F(StreamPipe, ASlowMessageOutlastsAShortTimeout) {
    std::jthread const slow([&] {
       peer.SendBytes("20000 ");
-      for (int i = 0; i < 50; ++i, usleep(10'000)) peer.SendBytes(std::string(400, 'x'));
+      for (int i = 0; i < 120; ++i, usleep(10'000)) peer.SendBytes(std::string(400, 'x'));
       peer.SendBytes({"\0001 \n", 5});
    });
-   EXPECT_EQ(pipe->Recv(pipe, 250), 0);
+   EXPECT_EQ(pipe->Recv(pipe, 1000), 0);
 }
 
 // A host program may look for messages between its other work.
