@@ -1,6 +1,7 @@
 #include "lib/qudb/map/mapFile.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <string>
@@ -12,13 +13,22 @@ namespace {
 off_t constexpr kGateByte = 0;
 off_t constexpr kPresenceByte = 1;
 off_t constexpr kFirstTenantsByte = 2;
+off_t constexpr kFirstNamespacesByte = off_t(1) << 33;  // behind all tenants
 
-struct flock Request(short type, off_t byte) {
-   return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1};
+off_t constexpr kToTheEnd = 0;
+
+struct flock Request(short type, off_t byte, off_t length = 1) {
+   return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = length};
 }
 
-bool SetLock(int file, short type, off_t byte) {
-   struct flock request = Request(type, byte);
+// The byte of this process's PID namespace; 0 where the system doesn't tell it.
+off_t NamespacesByte() {
+   struct stat status;
+   return stat("/proc/self/ns/pid", &status) == 0 ? kFirstNamespacesByte + off_t(status.st_ino) : 0;
+}
+
+bool SetLock(int file, short type, off_t byte, off_t length = 1) {
+   struct flock request = Request(type, byte, length);
    return TEMP_FAILURE_RETRY(fcntl(file, F_OFD_SETLKW, &request)) == 0;
 }
 
@@ -47,16 +57,25 @@ MapLocks::Gate::~Gate() {
 }
 
 bool MapLocks::Join() const {
+   if (off_t const byte = NamespacesByte()) SetLock(_file.Get(), F_RDLCK, byte);
    return SetLock(_file.Get(), F_RDLCK, kPresenceByte);
 }
 
 // Closing isn't enough: the child of a fork may have the descriptor too.
 void MapLocks::Leave() const {
    SetLock(_file.Get(), F_UNLCK, kPresenceByte);
+   SetLock(_file.Get(), F_UNLCK, kFirstNamespacesByte, kToTheEnd);
 }
 
 bool MapLocks::OthersAreAttached() const {
    return OthersHaveLock(_file.Get(), kPresenceByte);
+}
+
+bool MapLocks::OthersAreOutOfSight() const {
+   off_t const own = NamespacesByte();
+   struct flock request = Request(F_WRLCK, kFirstNamespacesByte, kToTheEnd);
+   return own != 0 && fcntl(_file.Get(), F_OFD_GETLK, &request) == 0 && request.l_type != F_UNLCK &&
+          request.l_start != own;
 }
 
 bool MapLocks::JoinAs(uint32_t tenant) const {

@@ -69,6 +69,8 @@ public:
    bool Join() const;
    void Leave() const;
    bool OthersAreAttached() const;
+   // In another PID namespace. False when in doubt.
+   bool OthersAreOutOfSight() const;
 
    // See Tenant.
    bool JoinAs(uint32_t tenant) const;

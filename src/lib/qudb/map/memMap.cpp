@@ -179,6 +179,8 @@ int QudbMemMap::Attach(unsigned size) {
    if (fstat(File(), &status) != 0) return QUDB_E_FAIL;
    MapLabel const label = ReadLabel(File());
    if (!IsWholeMap(label, status.st_size) || size > status.st_size) return QUDB_E_SHM_NOT_FORMATTED;
+   // The mutexes name their holders by process ids.
+   if (locks.OthersAreOutOfSight()) return QUDB_E_SHM_NOT_FORMATTED;
    if (Map(size ? size : label.length) < 0) return QUDB_E_FAIL;
    header->attachCount.Add(1);
    return QUDB_S_OK;

@@ -1,6 +1,7 @@
 #include <tavrik/lib/qudb/memMap.h>
 
 #include <fcntl.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -88,6 +89,11 @@ int StatusOf(pid_t child) {
    int status = -1;
    waitpid(child, &status, 0);
    return status;
+}
+
+// As the first process of a new PID namespace.
+int StatusInContainer(std::function<bool()> const& body) {
+   return StatusOf(Spawn([&] { return unshare(CLONE_NEWPID) == 0 && StatusOf(Spawn(body)) == 0; }));
 }
 
 // Holds processes back until all of them have arrived, and then until the test lets them go.
@@ -436,6 +442,24 @@ TEST_F(MemMapTest, AMapOfAnotherFormatIsRefusedUntilItsProcessesHaveGone) {
    }
    EXPECT_TRUE(fs::exists(path));
    EXPECT_EQ(Attachment(path).result, 0);
+}
+
+// They can't tell whether the holder of a lock still lives.
+TEST_F(MemMapTest, ContainersUseAMapOneAfterTheOther) {
+   if (StatusInContainer([] { return true; }) != 0) GTEST_SKIP() << "needs root";
+   auto const isRefused = [&] { return Attachment(path).result == QUDB_E_SHM_NOT_FORMATTED; };
+   {
+      Attachment const own(path);
+      EXPECT_EQ(StatusInContainer(isRefused), 0);
+      EXPECT_EQ(Attachment(path).result, 1);
+   }
+   // Ends without leaving.
+   EXPECT_EQ(StatusInContainer([&] { return (new Attachment(path))->Add() == 0; }), 0);
+   QudbMemMap* heir;
+   ASSERT_EQ(Qudb_AllocMemMap(open(path.c_str(), O_RDWR), false, 1 << 20, nullptr, &heir), 0);
+   EXPECT_EQ(StatusInContainer(isRefused), 0);
+   EXPECT_EQ(Attachment(path).Size(), 1);
+   Qudb_FreeMemMap(heir);
 }
 
 TEST_F(MemMapTest, AMapThatKilledProcessesLeftIsMadeAnew) {

@@ -24,7 +24,8 @@ extern "C" {
 //
 // QUDB_E_BAD_ARG: no '/' in the path, a directory above 200 characters, a new map below 5520 bytes.
 // QUDB_E_SHM_NOT_FORMATTED: the file holds something else, is cut short, or is in use by processes
-// with another version of this library; it stays as it is.
+// with another version of this library or in another PID namespace, as each container has one; it
+// stays as it is.
 // QUDB_E_FAIL: the system refuses, the path is a symbolic link, or the file belongs to neither the
 // effective user nor root.
 TAVRIK_API int Qudb_AllocSimpleMemMap(char const* path, unsigned size, QudbMemMap** map);
