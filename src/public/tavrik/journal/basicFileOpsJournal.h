@@ -24,6 +24,10 @@ namespace Tavrik::Service {
 // either: reopening it throws, and JrnlFilePersistenceProvider(path, logger, false).DeleteJournal()
 // removes it.
 //
+// A process that is killed while it writes leaves a lock with its id, the journal's path with
+// ".WRITELOCK". Where another process has that id when the agent starts again, as in a container,
+// the journal can't be opened until that file is removed.
+//
 // Steps and readings may come from any thread. A record has at most 8,192 bytes, that of a string
 // field 262,144: a longer step throws "Buffer is too small for serialization", one with an empty
 // path or name "Serializing Invalid Journal Entry", and nothing is written.

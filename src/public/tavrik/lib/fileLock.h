@@ -3,7 +3,8 @@
 #include <tavrik/lib/basicTypes.h>
 
 // Reader and writer locks between processes, and between hosts that share a file system, by small
-// files beside the locked one.
+// files beside the locked one. These name their holder by its process id: on one host they hold
+// only among processes that see one another, and not between containers.
 extern "C" {
 
 // For the whole process, before its first lock. A process id of 0 or less means its own.

@@ -84,6 +84,10 @@ public:
    // (15). Then it lets go of what start-up made, but for the settings, unless there is still work
    // that may use it: the program may wait for that, call again, or end. After Run, on the same
    // thread.
+   //
+   // Without a Stop before it, Exit waits that whole time, and for ever when it is negative: a
+   // program that ends before it has come to Run calls Stop first. What is still queued then may
+   // never run.
    virtual void Exit() = 0;
 };
 
