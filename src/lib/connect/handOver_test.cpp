@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <thread>
 
@@ -12,6 +13,7 @@
 #include "lib/connect/runDirectory.h"
 #include "lib/connect/sockets.h"
 #include "lib/connect/testHost.h"
+#include "lib/misc/callFilter.h"
 #include "lib/misc/userDatabase.h"
 #include "posix/pool/testPool.h"
 #include "posix/socket/testLoopback.h"
@@ -115,6 +117,15 @@ TEST(WordSizeHandOver, SenderNamesTheRealUserAndSendsNothingThatIsTooLong) {
              -1);
    EXPECT_EQ(CnxUnix_PassFD(socket, handed, nullptr, true, false, nullptr), 0);
    EXPECT_EQ(transfer.Finish(), *Lib::UserName(getuid()) + " local ssl <>");
+}
+
+// As for many an ordinary user's service.
+TEST(NativeHandOver, ListensWhereNoOwnerMayBeChanged) {
+   TestHost const host;
+   if (!Lib::FilterCall(SYS_lchown, SECCOMP_RET_ERRNO | EPERM))
+      GTEST_SKIP() << "needs filters of system calls";
+   EXPECT_TRUE(Cnx_ListenInit(0));
+   Cnx_ListenExit();
 }
 
 class Listening : public testing::Test, public TestHost {

@@ -57,11 +57,19 @@ bool CreateRunDirectory(char const* path) {
    return false;
 }
 
+bool GiveToRealUser(char const* path) {
+   struct stat status;
+   if (lstat(path, &status) != 0) return false;
+   // Services that needn't call this may be ended when they do.
+   return (status.st_uid == getuid() && status.st_gid == getgid()) ||
+          lchown(path, getuid(), getgid()) == 0;
+}
+
 bool CnxCreateUserProtectedDir(char const* path) {
    Lib::RootRights const root;
    struct stat status;
    if (mkdir(path, kPrivateMode) == 0) {
-      if (chmod(path, kPrivateMode) == 0 && lchown(path, getuid(), getgid()) == 0) return true;
+      if (chmod(path, kPrivateMode) == 0 && GiveToRealUser(path)) return true;
       Log("CnxCreateUserProtectedDir: Unable to chown \"%s\": %s.\n", path, Err_ErrString());
    } else if (errno != EEXIST) {
       Log("CnxCreateUserProtectedDir: Unable to create directory \"%s\": %s.\n", path,

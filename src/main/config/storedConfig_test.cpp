@@ -109,6 +109,32 @@ TEST_F(StoredConfigTest, StaysItsOwnersWhenTheSaverMayNotChangeOthersFiles) {
    EXPECT_EQ(Permissions(path), 0640u);
 }
 
+// Services may run where such calls are refused, or end them.
+TEST_F(StoredConfigTest, AnOrdinaryUserNeedsNoRightToGiveFilesAway) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   gid_t constexpr kGroup = 1001, kOtherGroup = 1002;
+   Store("old");
+   chmod(path.c_str(), 0660);
+   ASSERT_EQ(chown(directory.Path().c_str(), 1000, kOtherGroup), 0);
+   chmod(directory.Path().c_str(), 02755);  // new files get its group
+   ASSERT_EQ(chown(path.c_str(), 0, kGroup), 0);
+   ASSERT_TRUE(setgroups(1, &kGroup) == 0 && setgid(kOtherGroup) == 0 && setuid(1000) == 0);
+   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}});
+   struct stat status;
+   auto flush = [&] {
+      config->Flush();
+      EXPECT_EQ(stat(path.c_str(), &status), 0);
+      return std::pair(status.st_uid, status.st_gid);
+   };
+   EXPECT_EQ(flush(), std::pair(1000u, kGroup)) << "a member may give it to the group";
+   EXPECT_EQ(Permissions(path), 0660u);
+
+   ASSERT_EQ(chown(path.c_str(), -1, kOtherGroup), 0);
+   if (!Lib::FilterCall(SYS_fchown, SECCOMP_RET_KILL_PROCESS)) GTEST_SKIP() << "no filters";
+   EXPECT_EQ(flush(), std::pair(1000u, kOtherGroup));
+   EXPECT_EQ(Permissions(path), 0660u);
+}
+
 // Root may save into a directory of a service's.
 TEST_F(StoredConfigTest, FollowsNoPlantedLink) {
    std::string const other = directory.Write("other", "kept");

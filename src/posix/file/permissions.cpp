@@ -1,8 +1,11 @@
 #include "posix/file/permissions.h"
 
+#include <grp.h>
+#include <linux/capability.h>
 #include <linux/limits.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -15,6 +18,29 @@ static char constexpr kList[] = "system.posix_acl_access";
 
 static bool HasNoList() {
    return errno == ENODATA || errno == EOPNOTSUPP;
+}
+
+// Also true where the system doesn't tell.
+static bool MayGiveFilesAway() {
+   __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
+   __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3];
+   return syscall(SYS_capget, &header, rights) != 0 || (rights[0].effective & 1u << CAP_CHOWN);
+}
+
+// These two ask for nothing that is so already, or that the caller has no right to: a service whose
+// system calls are limited may be ended for it.
+static bool ChangeOwner(int descriptor, uid_t owner) {
+   struct stat status;
+   if (fstat(descriptor, &status) != 0) return false;
+   return status.st_uid == owner || (MayGiveFilesAway() && fchown(descriptor, owner, -1) == 0);
+}
+
+static bool ChangeGroup(int descriptor, gid_t group) {
+   struct stat status;
+   if (fstat(descriptor, &status) != 0) return false;
+   if (status.st_gid == group) return true;
+   bool const isMember = group == getegid() || group_member(group);
+   return (isMember || MayGiveFilesAway()) && fchown(descriptor, -1, group) == 0;
 }
 
 bool Permissions::Read(char const* path) {
@@ -58,8 +84,8 @@ void Permissions::ForOtherGroup() {
 }
 
 void Permissions::GiveOwner(int descriptor) {
-   if (fchown(descriptor, _owner, -1) != 0) _mode &= ~S_ISUID;
-   if (fchown(descriptor, -1, _group) != 0) ForOtherGroup();
+   if (!ChangeOwner(descriptor, _owner)) _mode &= ~S_ISUID;
+   if (!ChangeGroup(descriptor, _group)) ForOtherGroup();
 }
 
 // The mode comes last. A change of owner may clear some of its bits; and a new file may have
@@ -75,9 +101,9 @@ bool Permissions::HandOver(int descriptor) {
    GiveOwner(descriptor);
    if (GiveRights(descriptor)) return true;
    // Some may give files away, but not change what is others'.
-   if (errno != EPERM || fchown(descriptor, geteuid(), -1) != 0) return false;
+   if (errno != EPERM || !ChangeOwner(descriptor, geteuid())) return false;
    DropSetIds();
-   return GiveRights(descriptor) && fchown(descriptor, _owner, -1) == 0;
+   return GiveRights(descriptor) && ChangeOwner(descriptor, _owner);
 }
 
 bool Permissions::GiveTo(char const* path) {
