@@ -8,25 +8,32 @@
 
 namespace Tavrik::Lib {
 
-// Makes root the effective user of the calling thread, and of no other, where the system allows it;
-// hands back exactly the user it found, or ends the process. Keeps errno on the way out.
+// Makes root the effective user of the calling thread, and of no other, where its real or saved
+// user is root; hands back exactly the user it found, or ends the process. Keeps errno on the way
+// out.
 class RootRights {
 public:
    RootRights() {
-      if (_previous != 0) SetEffectiveUser(0);
+      if (_previous != 0 && MayBecomeRoot()) SetEffectiveUser(0);
    }
    ~RootRights() {
+      if (geteuid() == _previous) return;
       int error = errno;
-      if (_previous != 0) {
-         SetEffectiveUser(_previous);
-         if (geteuid() != _previous) Panic("Cannot return to user %u\n", unsigned(_previous));
-      }
+      SetEffectiveUser(_previous);
+      if (geteuid() != _previous) Panic("Cannot return to user %u\n", unsigned(_previous));
       errno = error;
    }
    RootRights(RootRights const&) = delete;
    RootRights& operator=(RootRights const&) = delete;
 
 private:
+   // A service whose system calls are limited may be ended for a try. And who isn't root but has
+   // the right to change users would lose all such rights on the way back.
+   static bool MayBecomeRoot() {
+      uid_t real, effective, saved;
+      getresuid(&real, &effective, &saved);
+      return real == 0 || saved == 0;
+   }
    // The C library's seteuid() would change every thread.
    static void SetEffectiveUser(uid_t user) { Id_SetRESUid(-1, user, -1); }
 
