@@ -10,6 +10,10 @@ static bool IsUsable(std::string const& path) {
    return path.starts_with('/') && (path.size() == 1 || !path.ends_with('/'));
 }
 
+static bool IsDirectory(std::string const& path) {
+   return IsUsable(path) && File_IsDirectory(path.c_str());
+}
+
 bool BasicFileOpsJournal::IsRootDir(std::string const& path) {
    return path == "/";
 }
@@ -44,7 +48,8 @@ bool BasicFileOpsJournal::CreateDirectoryHierarchy(std::string const& path, bool
    if (existed) *existed = isThere;
    if (isThere) return true;
    for (size_t slash = path.find('/', 1); slash != path.npos; slash = path.find('/', slash + 1)) {
-      if (!CreateOneDirectory(path.substr(0, slash), nullptr)) return false;
+      std::string const above = path.substr(0, slash);
+      if (!CreateOneDirectory(above, nullptr) && !IsDirectory(above)) return false;
    }
    return CreateOneDirectory(path, nullptr);
 }

@@ -448,5 +448,20 @@ TEST_F(JournalTest, StartsAndEndsForTheProcess) {
    EXPECT_EQ(Provider(New())->GetJournalID().rfind(directory / "b/c/"), 0u);
 }
 
+// As a service has one below /var/lib.
+TEST_F(JournalTest, StartsBelowADirectoryThatIsAnothers) {
+   Journal::Exit();
+   std::string const own = directory / "own";
+   ASSERT_TRUE(std::filesystem::create_directory(own));
+   chmod(own.c_str(), 0777);
+   chmod(directory.Path().c_str(), 0555);
+   ASSERT_EQ(geteuid() == 0 ? seteuid(65534) : 0, 0);
+   EXPECT_TRUE(Journal::Init(own + "/new/journal", log.logger.Get()));
+   EXPECT_TRUE(Journal::Exit());
+   EXPECT_FALSE(Journal::Init(directory / "new", log.logger.Get()));
+   seteuid(getuid());
+   chmod(directory.Path().c_str(), 0755);
+}
+
 }
 }

@@ -75,7 +75,7 @@ public:
    static void JrnlUnregisterEntryCreators(EntryCreatorMap* map);
 
    // Paths are absolute and don't end in "/". A directory counts only when the process may write
-   // it, and so must all ancestors of a missing one. `existed` may be null.
+   // it, and is made only in one that it may write. `existed` may be null.
    static bool IsRootDir(std::string const& path);
    static bool ParentIsRoot(std::string const& path);
    static bool CreateOneDirectory(std::string const& path, bool* existed);
