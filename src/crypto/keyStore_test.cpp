@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <tavrik/crypto/keyStore.h>
@@ -84,6 +85,14 @@ TEST_F(WordSizeKeyStore, DamageIsRefused) {
       EXPECT_THROW(Load(file), InvalidArgumentException);
    EXPECT_THROW(Load("")->Save(directory / "missing", KEYSTORE_FILE), FileIONotFoundException);
    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory.Path()), {}), 1);
+}
+
+// It would be gone for the whole host.
+TEST_F(WordSizeKeyStore, ADeviceIsNotReplaced) {
+   std::string const device = directory / "null";
+   if (mknod(device.c_str(), S_IFCHR | 0666, makedev(1, 3)) != 0) GTEST_SKIP() << "needs root";
+   EXPECT_THROW(Load("")->Save(device, KEYSTORE_FILE), FileIOException);
+   EXPECT_TRUE(std::filesystem::is_character_file(device));
 }
 
 TEST_F(WordSizeKeyStore, LongChainDoesNotOverflowTheStack) {

@@ -169,6 +169,7 @@ void KeystoreFile::Save() const {
    Ref<System::File> file;
    System::GetSystemFactory()->GetFile(_path, file);
    std::string const target = file->GetAbsolutePath();
+   System::CheckReplaceable(target);
    std::string temporary = target + ".XXXXXX";
    System::Descriptor const written(mkostemp(temporary.data(), O_CLOEXEC));  // mode 0600
    if (!written.IsOpen()) System::ThrowFileErrnoException(_path, errno);

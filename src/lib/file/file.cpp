@@ -193,7 +193,7 @@ Bool File_Rename(char const* oldPath, char const* newPath) {
 
 Bool File_Replace(char const* oldPath, char const* newPath) {
    Permissions permissions;
-   if (File_Exists(oldPath) && !(permissions.Read(oldPath) && permissions.GiveTo(newPath))) {
+   if (File_IsFile(oldPath) && !(permissions.Read(oldPath) && permissions.GiveTo(newPath))) {
       Finally keepError([error = errno] { errno = error; });
       Msg_Append(
          "@&!*@*@(msg.filePosix.replaceChmodFailed)Failed to duplicate file permissions from "

@@ -92,6 +92,7 @@ void FileConfigBackend::CreateReader(Ref<Reader>& out) {
 }
 
 void FileConfigBackend::CreateWriter(Ref<Writer>& out) {
+   System::CheckReplaceable(_path);
    Ref<Writer> writer;
    CollectText(writer);
    System::Permissions old;

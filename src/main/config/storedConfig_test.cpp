@@ -24,6 +24,7 @@
 #include "lib/misc/callFilter.h"
 #include "main/config/configBackend.h"
 #include "main/config/storedConfigTest.h"
+#include "posix/file/fileError.h"
 #include "posix/systemFactoryImpl.h"
 
 namespace Tavrik::Service {
@@ -133,6 +134,21 @@ TEST_F(StoredConfigTest, AnOrdinaryUserNeedsNoRightToGiveFilesAway) {
    if (!Lib::FilterCall(SYS_fchown, SECCOMP_RET_KILL_PROCESS)) GTEST_SKIP() << "no filters";
    EXPECT_EQ(flush(), std::pair(1000u, kOtherGroup));
    EXPECT_EQ(Permissions(path), 0660u);
+}
+
+// It would be gone for the whole host. A link is the agent's own.
+TEST_F(StoredConfigTest, TakesThePlaceOfNothingButFilesAndLinks) {
+   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}});
+   std::filesystem::create_symlink("/dev/null", path);
+   config->Flush();
+   EXPECT_EQ(Stored(), "/a = \"1\"\n");
+   EXPECT_EQ(Permissions(path) & 0022, 0u) << "others may write to the device alone";
+
+   std::filesystem::remove(path);
+   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+   EXPECT_THROW(config->Flush(), FileIOException);
+   EXPECT_TRUE(std::filesystem::is_fifo(path));
+   EXPECT_THROW(System::CheckReplaceable("/dev/stdout"), FileIOException) << "all share this link";
 }
 
 // Root may save into a directory of a service's.

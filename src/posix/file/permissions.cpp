@@ -45,9 +45,13 @@ static bool ChangeGroup(int descriptor, gid_t group) {
 
 bool Permissions::Read(char const* path) {
    struct stat status;
+   if (stat(path, &status) != 0) return false;
+   if (!S_ISREG(status.st_mode)) {
+      errno = ENOENT;
+      return false;
+   }
    _list.resize(XATTR_SIZE_MAX);
-   return stat(path, &status) == 0 &&
-          Take(status, getxattr(path, kList, _list.data(), _list.size()));
+   return Take(status, getxattr(path, kList, _list.data(), _list.size()));
 }
 
 bool Permissions::Read(int descriptor) {

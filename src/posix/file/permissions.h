@@ -13,7 +13,8 @@ namespace Tavrik::System {
 // Functions return false with errno set.
 class Permissions {
 public:
-   // Of the file behind the path's links, or of an open one.
+   // Of the file behind the path's links, or of an open one. ENOENT where the links lead to
+   // something else: what all may do with /dev/null, they may not do with a file.
    bool Read(char const* path);
    bool Read(int descriptor);
 

@@ -21,6 +21,7 @@ public:
    // read of it is there.
    virtual void Load() = 0;
    // Stores the whole tree. Failures throw and leave the stored one as it was, and so does a crash.
+   // What is there and neither a file nor a link, such as a device, stays: FileIOException.
    // A file keeps its owner and group, as far as the caller may give it to them. The writer of a
    // host program's own SystemFactory opens the new file by its name, so nobody else should be able
    // to write to the directory then.
