@@ -330,6 +330,25 @@ TEST(FileRoller, LeavesAFileToItsProcessUntilItIsClosed) {
    kill(child, SIGKILL);
 }
 
+// Whoever collects the logs may copy a file and then cut it to nothing.
+TEST(FileRoller, WriterGoesOnAtTheEndWhereverThatIs) {
+   LogDirectory const directory;
+   Ref<FileRoller> const roller = MakeRoller(directory.Path(), 2);
+   Ref<Writer> writer;
+   roller->Rotate(writer);
+   writer->Write("first", 5);
+   std::filesystem::resize_file(directory / "agent-1.log", 0);
+   writer->Write("second", 6);
+   EXPECT_EQ(directory.Read("agent-1.log"), "second");
+
+   int descriptor = -1;
+   roller->Rotate(descriptor);
+   EXPECT_EQ(WriteAll(descriptor, "text", 4), 0);
+   EXPECT_EQ(pwrite(descriptor, "T", 1, 0), 1);
+   close(descriptor);
+   EXPECT_EQ(directory.Read("agent-2.log"), "Text") << "a host may write anywhere in its file";
+}
+
 // The limit must hold whoever may read the files, and whose they are.
 TEST(FileRoller, DeletesWhatOthersReadOrLeftBehind) {
    LogDirectory const directory;
