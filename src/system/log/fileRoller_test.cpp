@@ -330,6 +330,18 @@ TEST(FileRoller, LeavesAFileToItsProcessUntilItIsClosed) {
    kill(child, SIGKILL);
 }
 
+// Some network directories show nobody what is locked. Older versions lock all of the file.
+TEST(FileRoller, LocksAFileAgainstOtherAgentsButNotItsText) {
+   LogDirectory const directory;
+   Ref<Writer> writer;
+   MakeRoller(directory.Path(), 1)->Rotate(writer);
+   writer->Write("text", 4);
+   Descriptor const other(open((directory / "agent-1.log").c_str(), O_RDWR));
+   struct flock text = {.l_type = F_RDLCK, .l_len = 4}, all = {.l_type = F_WRLCK};
+   EXPECT_EQ(fcntl(other.Get(), F_OFD_SETLK, &text), 0);
+   EXPECT_NE(fcntl(other.Get(), F_OFD_SETLK, &all), 0);
+}
+
 // Whoever collects the logs may copy a file and then cut it to nothing.
 TEST(FileRoller, WriterGoesOnAtTheEndWhereverThatIs) {
    LogDirectory const directory;

@@ -11,6 +11,15 @@
 
 namespace Tavrik::System {
 
+namespace {
+
+// Of one byte, far behind the end: in some network directories nobody can read what is locked.
+struct flock Request(short type) {
+   return {.l_type = type, .l_whence = SEEK_SET, .l_start = off_t(1) << 62, .l_len = 1};
+}
+
+}
+
 std::optional<LogFileLock> LogFileLock::TakeOver(std::string const& path) {
    int constexpr kFlags = O_NOFOLLOW | O_NONBLOCK | O_LARGEFILE | O_CLOEXEC;
    Descriptor file(open(path.c_str(), O_WRONLY | kFlags));
@@ -28,7 +37,7 @@ LogFileLock::LogFileLock(Descriptor file) : _file(std::move(file)), _process(get
 // it, but must not keep the file from being deleted.
 bool LogFileLock::Take() const {
    for (int tries = 0; tries < 2; ++tries) {  // a writer may go between the two requests
-      struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+      struct flock lock = Request(F_WRLCK);
       if (fcntl(_file.Get(), F_OFD_SETLK, &lock) == 0) return true;
       lock.l_type = F_RDLCK;
       bool const isKnown = fcntl(_file.Get(), F_OFD_GETLK, &lock) == 0;
@@ -51,7 +60,7 @@ Descriptor LogFileLock::Share() const {
 }
 
 void LogFileLock::Release() {
-   struct flock lock = {.l_type = F_UNLCK, .l_whence = SEEK_SET};
+   struct flock lock = Request(F_UNLCK);
    if (_process == getpid()) fcntl(_file.Get(), F_OFD_SETLK, &lock);
    _file.Reset();
 }
