@@ -143,9 +143,9 @@ FileRollerImpl::FileRollerImpl(std::string const& directory, std::string const& 
 }
 
 void FileRollerImpl::Rotate(int& descriptor) {
-   Descriptor next;
+   LogFileLock next;
    Roll(kPlain, 0600, [&](NewFile& file) { next = file.lock.Share(); });
-   descriptor = next.Release();
+   descriptor = next.ReleaseFile();
 }
 
 void FileRollerImpl::Rotate(Ref<Writer>& writer) {
@@ -156,9 +156,8 @@ void FileRollerImpl::Rotate(Ref<Writer>& writer) {
    if (SystemFactory* const factory = GetHostsFactory()) {
       Roll(kClaim, 0600, [&](NewFile& file) { MakeHostsFile(*factory, file, next); });
    } else {
-      Roll(kPlain, 0644, [&](NewFile& file) {
-         next = MakeRef<RolledFileWriter>(file.path, LogFileLock(file.lock.Share()));
-      });
+      Roll(kPlain, 0644,
+           [&](NewFile& file) { next = MakeRef<RolledFileWriter>(file.path, file.lock.Share()); });
    }
    close.Dismiss();
    writer = next;
@@ -214,9 +213,11 @@ FileRollerImpl::NewFile FileRollerImpl::CreateNextFile(unsigned newest, std::str
       if (!file.IsOpen()) ThrowFileErrnoException(made, errno);
       // Until it is locked, another process may take it for an old one.
       LogFileLock lock(std::move(file));
-      if (!lock.Take() || lock.HasLostItsName(made)) continue;
-      if (!IsTaken(path, ending)) return {path, index, std::move(lock)};
-      Remove(made);
+      Finally withdraw([&] { Remove(made); });
+      bool const isOurs = lock.Take() && !lock.HasLostItsName(made);
+      if (isOurs && IsTaken(path, ending)) continue;
+      withdraw.Dismiss();
+      if (isOurs) return {path, index, std::move(lock)};
    }
    throw FullException(MessageFormatter::ASPrint("Reached maximum index: %1", kLastIndex));
 }

@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "posix/descriptor.h"
 
@@ -17,23 +18,28 @@ public:
    static std::optional<LogFileLock> TakeOver(std::string const& path);
 
    LogFileLock() = default;
-   explicit LogFileLock(Descriptor file);
+   explicit LogFileLock(Descriptor file) : _file(std::move(file)) {}
 
    // False when another process has the lock. Where nobody can have one, we do without.
-   bool Take() const;
+   bool Take();
    // True when somebody has removed or renamed the file that was at `path`.
    bool HasLostItsName(std::string const& path) const;
    // Another descriptor of the file, with the same lock.
-   Descriptor Share() const;
+   LogFileLock Share() const;
+   // A descriptor without the lock, or none elsewhere. When the server has forgotten its client, as
+   // after a long outage, nothing can be written any more through one that had the lock.
+   Descriptor OpenAnewOnNfs() const;
    // For all that share it. Closing isn't enough, since the child of a fork has the descriptor too.
    // Such a child only closes it.
    void Release();
 
    Descriptor const& GetFile() const { return _file; }
+   // For the caller to close. It keeps the lock until then.
+   int ReleaseFile() { return _file.Release(); }
 
 private:
    Descriptor _file;
-   pid_t _process = 0;
+   pid_t _process = 0;  // that asked for the lock, if any did
 };
 
 }

@@ -8,16 +8,21 @@
 
 namespace Tavrik::System {
 
-RolledFileWriter::RolledFileWriter(std::string const& path, LogFileLock file)
-   : _path(path), _file(std::move(file)) {
+RolledFileWriter::RolledFileWriter(std::string const& path, LogFileLock lock)
+   : _path(path), _lock(std::move(lock)), _ownFile(_lock.OpenAnewOnNfs()) {
    // Whoever collects the logs may copy the file and cut it to nothing.
-   fcntl(_file.GetFile().Get(), F_SETFL, O_APPEND);
+   fcntl(GetFile(), F_SETFL, O_APPEND);
 }
 
 void RolledFileWriter::Write(char const* data, int length) {
-   if (int error = WriteAll(_file.GetFile().Get(), data, length)) {
+   if (int error = WriteAll(GetFile(), data, length)) {
       ThrowFileErrnoException(_path, error);
    }
+}
+
+void RolledFileWriter::Close() {
+   _ownFile.Reset();
+   _lock.Release();
 }
 
 }

@@ -16,7 +16,8 @@ extern TAVRIK_API char const* const sMetachar;
 // thread at a time. Numbers have seven digits at most.
 //
 // Processes may share the names. Each gets files of its own, and leaves those alone that others are
-// writing to; the limit holds for all of them together.
+// writing to; the limit holds for all of them together. On NFS before version 4 each needs names of
+// its own, since nothing there tells that a file is being written to.
 class TAVRIK_API FileRoller : public virtual Object {
 public:
    enum Flags : unsigned {
