@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <functional>
 #include <string>
 
 #include <tavrik/http/endpointSpec.h>
@@ -17,6 +19,8 @@ public:
    bool IsNamedPipe() const { return _isNamedPipe; }
    // "host:port", or the pipe's name.
    std::string GetAddress() const;
+   // For a KindLimit.
+   size_t GetKind() const { return std::hash<std::string>()(GetAddress()); }
 
    // Connects a new stream, which is in `out` before `done` can run. Throws what is known at once.
    void AsyncConnect(Ref<System::Stream>& out, ConnectFunctor const& done) const;

@@ -1,11 +1,11 @@
 #include "proxy/forwarder.h"
 
 #include "proxy/proxyReqHandlerImpl.h"
+#include "system/log/lineLimit.h"
 
 namespace Tavrik::Http {
 
 using System::Stream;
-using FaultOf = ProxyReqHandlerImpl::FaultOf;
 
 Forwarder::Forwarder(ProxyReqHandlerImpl& reqHandler, EndpointSpec* endpointSpec)
    : Relay(reqHandler),
@@ -16,6 +16,11 @@ Forwarder::Forwarder(ProxyReqHandlerImpl& reqHandler, EndpointSpec* endpointSpec
 
 std::string Forwarder::GetName() const {
    return (_backEnd.IsNamedPipe() ? "named pipe " : "") + _backEnd.GetAddress();
+}
+
+Service::Logger* Forwarder::GetFaultLog() const {
+   static constinit System::KindLimit limit;
+   return limit.IsDue(_backEnd.GetKind()) ? _logger : nullptr;
 }
 
 void Forwarder::ChangeRespondingState(RespondingState state) {
@@ -44,8 +49,8 @@ void Forwarder::StartConnectToServer() {
 
 void Forwarder::ConnectDone(Exception const* error) {
    if (error) {
-      TAVRIK_LOG(_reqHandler.GetFaultLog(FaultOf::Server), warning,
-                 "Connection to %1 failed with error %2.", GetName(), error);
+      TAVRIK_LOG(GetFaultLog(), warning, "Connection to %1 failed with error %2.", GetName(),
+                 error);
       return ChangeRespondingState(CONNECT_FAILED);
    }
    TAVRIK_LOG(_logger, trivia, "Connected to %1.", GetName());
@@ -89,8 +94,7 @@ void Forwarder::ServerWriteCb(Exception const* error) {
 
 // A back end that refuses a body answers and closes. That answer is still relayed.
 void Forwarder::ServerWriteFailed(Step step, Exception const& error) {
-   TAVRIK_LOG(_reqHandler.GetFaultLog(FaultOf::Server), warning,
-              "Write to %1 failed with error %2.", GetName(), &error);
+   TAVRIK_LOG(GetFaultLog(), warning, "Write to %1 failed with error %2.", GetName(), &error);
    _hasWriteFailed = true;
    if (step == Step::StartWrite)
       ChangeRespondingState(NOT_CONNECTED_TO_SERVER);
@@ -105,8 +109,8 @@ void Forwarder::BlockRead(std::string_view& block) {
    size_t const asked = isBlocked ? 0 : _owed.Follow(block);
    _hasSentTooMuch = asked < block.size();
    if (_hasSentTooMuch)
-      TAVRIK_LOG(_reqHandler.GetFaultLog(FaultOf::Server), warning,
-                 "Server %1 sent data unexpectedly - error in pipeline.", GetName());
+      TAVRIK_LOG(GetFaultLog(), warning, "Server %1 sent data unexpectedly - error in pipeline.",
+                 GetName());
    if (isBlocked) return _reqHandler.Stop();
    if (asked == 0) return ChangeRespondingState(SERVER_FAILED);
    block = block.substr(0, asked);
@@ -125,8 +129,8 @@ void Forwarder::BlockWritten() {
 
 void Forwarder::SourceEnded() {
    if (OwesResponse() && !_owed.RunsUntilClose()) {
-      TAVRIK_LOG(_reqHandler.GetFaultLog(FaultOf::Server), warning,
-                 "Server %1 disconnected with a response pending.", GetName());
+      TAVRIK_LOG(GetFaultLog(), warning, "Server %1 disconnected with a response pending.",
+                 GetName());
       return ChangeRespondingState(SERVER_FAILED);
    }
    TAVRIK_LOG(_logger, trivia, "Server %1 disconnected.", GetName());
@@ -135,7 +139,7 @@ void Forwarder::SourceEnded() {
 
 void Forwarder::Failed(Step step, Exception const& error) {
    if (step == Step::Read && OwesResponse()) {
-      TAVRIK_LOG(_reqHandler.GetFaultLog(FaultOf::Server), warning,
+      TAVRIK_LOG(GetFaultLog(), warning,
                  "Read from server %1 with pending response, failed with error %2.", GetName(),
                  &error);
       return ChangeRespondingState(SERVER_FAILED);
@@ -143,10 +147,9 @@ void Forwarder::Failed(Step step, Exception const& error) {
    if (step == Step::Read)
       TAVRIK_LOG(_logger, trivia, "Read from server %1 failed with error %2.", GetName(), &error);
    else if (step == Step::StartRead)
-      TAVRIK_LOG(_reqHandler.GetFaultLog(FaultOf::Server), warning,
-                 "Read from %1 failed with error %2.", GetName(), &error);
+      TAVRIK_LOG(GetFaultLog(), warning, "Read from %1 failed with error %2.", GetName(), &error);
    else
-      TAVRIK_LOG(_reqHandler.GetFaultLog(FaultOf::Client), warning,
+      TAVRIK_LOG(_reqHandler.GetFaultLog(ProxyReqHandlerImpl::FaultOf::Client), warning,
                  "Writing response from %1 to client failed with error %2.", GetName(), &error);
    ChangeRespondingState(NOT_CONNECTED_TO_SERVER);
 }

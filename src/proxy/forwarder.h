@@ -57,6 +57,8 @@ public:
 
 private:
    std::string GetName() const;
+   // For what goes wrong with the back end, as often as clients like: null for most of it.
+   Service::Logger* GetFaultLog() const;
    void ChangeRespondingState(RespondingState state);
    void ConnectDone(Exception const* error);
    void ServerWriteCb(Exception const* error);

@@ -42,7 +42,6 @@ ProxyReqHandlerImpl::ProxyReqHandlerImpl(Service::Logger* parent, Stream* client
 Service::Logger* ProxyReqHandlerImpl::GetFaultLog(FaultOf whom) const {
    using System::LineLimit;
    static constinit LineLimit limits[] = {LineLimit(LineLimit::kSeveral),
-                                          LineLimit(LineLimit::kSeveral),
                                           LineLimit(LineLimit::kSeveral)};
    return limits[int(whom)].IsDue() ? _logger.Get() : nullptr;
 }

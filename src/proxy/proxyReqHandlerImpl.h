@@ -28,7 +28,7 @@ public:
    // The rest is for the forwarders, which hold the lock.
    Service::Logger* GetLogger() const { return _logger.Get(); }
    // For what clients can make go wrong as often as they like: null for most of it.
-   enum class FaultOf { Client, Request, Server };
+   enum class FaultOf { Client, Request };
    Service::Logger* GetFaultLog(FaultOf whom) const;
    System::Stream* GetClientStream() const { return _clientStream.Get(); }
 

@@ -128,7 +128,8 @@ TEST(Proxy, NothingIsSmuggledPastTheRouting) {
       EXPECT_TRUE(Has(log, line));
 }
 
-// One client could else roll over all log files in a minute. A few failures are told all the same.
+// One client could else roll over all log files in a minute. A few failures are told all the same,
+// and those of another back end too.
 TEST_P(ProxyOver, HoweverManyClientsFailTheLogStaysShort) {
    TestProxy proxy(GetParam());
    auto const start = std::chrono::steady_clock::now();
@@ -138,16 +139,25 @@ TEST_P(ProxyOver, HoweverManyClientsFailTheLogStaysShort) {
       client.SetRude();
    }
    proxy.Add("/down", 1);
-   for (int i = 0; i < 100; ++i)
+   proxy.Add<LocalTunnelSpec>("host:443", 1);
+   proxy.Add<NamedPipeServiceSpec>("/pipe", PipeName());
+   proxy.Add<NamedPipeTunnelSpec>("/tunnel", PipeName());
+   for (int i = 0; i < 100; ++i) {
       EXPECT_TRUE(Has(proxy.Ask(Get("/none")), "404") && Has(proxy.Ask(Get("/down")), "503"));
+      EXPECT_TRUE(Has(proxy.Ask("CONNECT host:443 HTTP/1.1\r\n\r\n"), "503"));
+   }
+   for (string const& request : {Get("/pipe"), "CONNECT /tunnel HTTP/1.1\r\n\r\n"s})
+      EXPECT_TRUE(Has(proxy.Ask(request), "503"));
    auto const seconds = (std::chrono::steady_clock::now() - start) / 1s;
    string const log = proxy.End();
-   for (char const* line :
-        {"Error reading from client", "does not match any server namespace", "Connection to "}) {
+   for (char const* line : {"Error reading from client", "does not match any server namespace",
+                            "Connection to 127", "Error connecting tunnel on TCP"}) {
       int const told = Service::CountIn(log, line);
       EXPECT_GE(told, 10) << line;
       EXPECT_LE(told, 20 + seconds) << line;
    }
+   for (char const* line : {"Connection to named pipe", "Error connecting tunnel on named pipe"})
+      EXPECT_TRUE(Has(log, line));
 }
 
 TEST_P(ProxyOver, AnswersByItselfWhatItCannotPassOn) {

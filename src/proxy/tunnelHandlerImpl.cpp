@@ -68,8 +68,8 @@ TunnelHandlerImpl::TunnelHandlerImpl(Service::Logger* parent, Stream* client, Tu
 }
 
 Service::Logger* TunnelHandlerImpl::GetFaultLog() const {
-   static constinit System::LineLimit limit(System::LineLimit::kSeveral);
-   return limit.IsDue() ? _logger.Get() : nullptr;
+   static constinit System::KindLimit limit;
+   return limit.IsDue(_backEnd.GetKind()) ? _logger.Get() : nullptr;
 }
 
 TunnelHandlerImpl::~TunnelHandlerImpl() {

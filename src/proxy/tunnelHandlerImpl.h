@@ -30,7 +30,7 @@ private:
    struct Texts;
    class Direction;
 
-   // As that of the request handler.
+   // As that of a forwarder.
    Service::Logger* GetFaultLog() const;
 
    void Connected(Exception* error);

@@ -121,9 +121,9 @@ private:
    static System::PerProcessor<Stats> _stats;
 
    Ref<Service::Logger> _logger;
-   // A handler's failures must not vanish among those of streams, which come as clients like.
-   System::LineLimit _streamLines{System::LineLimit::kSeveral};
-   System::LineLimit _handlerLines{System::LineLimit::kSeveral};
+   // A handler's failures must not vanish among those of streams, which come as clients like. A
+   // kind is the exception's class with its error number.
+   System::KindLimit _streamLines, _handlerLines;
    Ref<HttpSvcConfig> _config;
 
    Ref<System::ThreadPool> _pool;  // set before the first accept

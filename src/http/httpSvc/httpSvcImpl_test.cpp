@@ -119,11 +119,15 @@ TEST(HttpSvc, OutlivesAShortageOfDescriptors) {
 class HttpSvcOver : public OverTcpAndTls {};
 INSTANTIATE_TEST_SUITE_P(, HttpSvcOver, testing::Bool(), OverTcpAndTls::Name);
 
-// One client could else roll over all log files in a minute. What a handler throws is told all the
-// same.
+// One client could else roll over all log files in a minute. What a handler seldom throws is told
+// all the same.
 TEST_P(HttpSvcOver, HoweverManyClientsFailTheLogStaysShort) {
    TestServer server(Transport());
-   server.Start([](Request*, Response*) { throw Exception("the handler's own fault"); });
+   server.Start([](Request* request, Response*) {
+      if (request->GetPath() == "/disk") throw SystemException(ENOSPC);
+      if (request->GetPath() == "/rare") throw Exception("the handler's own fault");
+      throw InvalidStateException();
+   });
    auto const start = std::chrono::steady_clock::now();
    auto const fail = [&] {
       TestClient const client = server.Connect();
@@ -131,13 +135,16 @@ TEST_P(HttpSvcOver, HoweverManyClientsFailTheLogStaysShort) {
       if (!GetParam()) client.SetRude();
    };
    for (int i = 0; i < 200; ++i) fail();
-   EXPECT_EQ(server.Ask("GET / HTTP/1.0\r\n\r\n"), "");
+   for (int i = 0; i < 50; ++i) server.Ask("GET / HTTP/1.0\r\n\r\n");
+   for (char const* path : {"/disk", "/rare"})
+      EXPECT_EQ(server.Ask("GET " + std::string(path) + " HTTP/1.0\r\n\r\n"), "");
    auto const seconds = std::chrono::steady_clock::now() - start;
    std::string const log = server.End();
    EXPECT_THAT(log, HasSubstr("the handler's own fault"));
+   EXPECT_THAT(log, HasSubstr(System::GetErrorMessage(ENOSPC)));
    int const lines = Service::CountIn(log, "error '");
    EXPECT_GE(lines, 1);
-   EXPECT_LE(lines, 25 + 3 * (seconds / std::chrono::seconds(1)));
+   EXPECT_LE(lines, 45 + 3 * (seconds / std::chrono::seconds(1)));
 }
 
 // Its second accept can't be started.

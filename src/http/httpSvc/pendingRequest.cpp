@@ -1,3 +1,5 @@
+#include <typeinfo>
+
 #include <tavrik/ssl/sslException.h>
 #include <tavrik/system/systemException.h>
 #include <tavrik/system/threadPool.h>
@@ -73,6 +75,12 @@ static bool IsOfStream(Exception const& failure) {
           dynamic_cast<Ssl::SSLException const*>(&failure);
 }
 
+// The text must not count: clients choose much of it.
+static size_t GetKind(Exception const& failure) {
+   auto const* const ofSystem = dynamic_cast<SystemException const*>(&failure);
+   return typeid(failure).hash_code() + (ofSystem ? ofSystem->GetErrorCode() : 0);
+}
+
 void HttpSvcImpl::LogFailure(Exception const& failure) {
    Count(STREAM_CLOSED);
    if (dynamic_cast<IOException const*>(&failure) ||
@@ -82,7 +90,7 @@ void HttpSvcImpl::LogFailure(Exception const& failure) {
    } else if (dynamic_cast<NotSupportedException const*>(&failure)) {
       TAVRIK_LOG(_logger, verbose, "Unsupported HTTP method request: %1", &failure);
       Count(REQUEST_ENDED);
-   } else if ((IsOfStream(failure) ? _streamLines : _handlerLines).IsDue()) {
+   } else if ((IsOfStream(failure) ? _streamLines : _handlerLines).IsDue(GetKind(failure))) {
       TAVRIK_LOG(_logger, error, "%1: HTTP Transaction failed, closing connection: %2 ",
                  "PendingRequest", &failure);
    }
