@@ -4,6 +4,7 @@
 #include "posix/pool/testPool.h"
 #include "posix/socket/tcpStreamPosix.h"
 #include "posix/socket/testLoopback.h"
+#include "posix/socket/testStream.h"
 #include "system/stream/timeoutTicker.h"
 
 namespace Tavrik::System {
@@ -89,6 +90,43 @@ TEST(ShortageOfMemoryInAPool, OnlyDelaysTimeouts) {
       EXPECT_EQ(poll(&end, 1, 2000), 1);
    }
    for (auto& stream : streams) ticker.UnregisterStream(stream.Get());
+}
+
+// Whoever writes or reads would else wait for ever.
+TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAnOperation) {
+   isSpared = true;
+   ScopedPool pool;
+   std::string const much(1'000'000, 'x');
+   for (int share : {0, 10, 50, 100}) {  // first the pool starts
+      SCOPED_TRACE(share);
+      constexpr int kStreams = 20;
+      std::atomic<int> written = 0, canceled = 0;
+      std::vector<Conversation> all(kStreams);
+      failing = share;
+      for (Conversation const& each : all) {
+         char byte;
+         each.stream->AsyncRead(nullptr, 0, [&](auto...) { canceled++; });
+         each.stream->AsyncWrite(much.data(), int(much.size()),
+                                 [&](Stream*, Exception* error) { written += !error; });
+         EXPECT_EQ(read(each.peer.Get(), &byte, 1), 1);
+      }
+      GetThisThread()->Sleep(50'000);
+      failing = 0;
+      for (Conversation const& each : all) {
+         timeval const patience = {.tv_sec = 3};
+         setsockopt(each.peer.Get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
+         std::string rest(much.size() - 1, 0);
+         EXPECT_EQ(recv(each.peer.Get(), rest.data(), rest.size(), MSG_WAITALL), rest.size());
+      }
+      failing = share;
+      for (Conversation const& each : all) each.stream->Close();
+      GetThisThread()->Sleep(50'000);
+      failing = 0;
+      for (int i = 0; i < 30 && written + canceled < 2 * kStreams; i++)
+         GetThisThread()->Sleep(100'000);
+      EXPECT_EQ(written, kStreams);
+      EXPECT_EQ(canceled, kStreams);
+   }
 }
 
 }

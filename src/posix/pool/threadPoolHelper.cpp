@@ -9,6 +9,7 @@
 
 #include "posix/descriptor.h"
 #include "posix/socket/tcpLog.h"
+#include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::System {
 
@@ -42,6 +43,17 @@ std::unique_ptr<Exception> IoWorker::MakeException() const {
    return std::make_unique<SystemException>(
       _error, MessageFormatter::ASPrint("%1 (poll revent=%2)", GetErrorMessage(_error),
                                         PrintFormatter(_unexplainedEvents, "0x%X")));
+}
+
+// Nobody else can tell the owner of the error: without memory for it the item runs again.
+void IoWorker::InvokeWork() {
+   std::unique_ptr<Exception> error;
+   try {
+      error = MakeException();
+   } catch (std::bad_alloc const&) {
+      return TryAgainSoon([this] { return MakeFunctor(this, &IoWorker::InvokeWork); });
+   }
+   Complete(error.get());
 }
 
 void NormalIo::ProcessIo(int revents) {

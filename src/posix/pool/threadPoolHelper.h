@@ -82,6 +82,7 @@ public:
    virtual bool TryFirstIo() { return false; }
    virtual void ProcessIo(int revents) = 0;
    virtual void ProcessCancellation() { SetCanceled(); }
+   void InvokeWork() override;
    // Whether it waits for bytes to read.
    virtual bool IsReader() const { return _events == POLLIN; }
 
@@ -99,6 +100,8 @@ protected:
    void SetSocketErrorFromMask(int revents);
    // Null when there was no error.
    std::unique_ptr<Exception> MakeException() const;
+   // Calls the functor.
+   virtual void Complete(Exception* error) = 0;
 
 private:
    static constexpr int kCanceled = -1;
@@ -116,11 +119,11 @@ public:
    NormalIo(int handle, int events, Completion functor, char* buffer, int length)
       : IoWorker(handle, events), _buf(buffer), _bufLen(length), _functor(std::move(functor)) {}
    void ProcessIo(int revents) override;
-   void InvokeWork() override {
-      _functor.Invoke(_bufProcessed, _buf, _bufLen, MakeException().get());
-   }
 
 protected:
+   void Complete(Exception* error) override {
+      _functor.Invoke(_bufProcessed, _buf, _bufLen, error);
+   }
    // Returns the number of bytes, or -1 with errno.
    virtual ssize_t Transfer() = 0;
    virtual char const* GetName() const = 0;
@@ -174,9 +177,9 @@ public:
    SocketWatcher(int handle, int events, Completion const& functor)
       : IoWorker(handle, events), _functor(functor) {}
    void ProcessIo(int revents) override;
-   void InvokeWork() override { _functor.Invoke(MakeException().get()); }
 
 protected:
+   void Complete(Exception* error) override { _functor.Invoke(error); }
    virtual char const* GetName() const = 0;
 
 private:
@@ -210,11 +213,12 @@ public:
    Poller(int handle, Functor<void> const& functor) : IoWorker(handle, POLLIN), _functor(functor) {}
    void ProcessIo(int) override {}
    void ProcessCancellation() override { _canceled = true; }
-   void InvokeWork() override {
+
+private:
+   void Complete(Exception*) override {
       if (!_canceled) _functor.Invoke();
    }
 
-private:
    Functor<void> const _functor;
    bool _canceled = false;
 };

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <new>
 
 #include <tavrik/assert.h>
 #include <tavrik/finally.h>
@@ -15,6 +16,7 @@
 
 #include "posix/pool/threadPool.h"
 #include "posix/socket/tcpLog.h"
+#include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::System {
 
@@ -229,10 +231,18 @@ void GenericStreamPosix::WriteCb(WriteFunctor& done, int moved, char const* buff
    _writeItem.Clear();
    if (!error && moved < length) {
       try {
-         return RegisterWrite(done, buffer + moved, length - moved);
-      } catch (Exception const& thrown) {
-         failure.reset(thrown.Clone());
-         error = failure.get();
+         try {
+            return RegisterWrite(done, buffer + moved, length - moved);
+         } catch (Exception const& thrown) {
+            failure.reset(thrown.Clone());
+            error = failure.get();
+         }
+      } catch (std::bad_alloc const&) {
+         Unguard unguard(*this);
+         return TryAgainSoon([&] {
+            return [self = Ref<GenericStreamPosix>(this), done = WriteFunctor(done), moved, buffer,
+                    length]() mutable { self->WriteCb(done, moved, buffer, length, nullptr); };
+         });
       }
    }
    _writeFun.Swap(done);

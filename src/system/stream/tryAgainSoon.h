@@ -10,9 +10,9 @@ namespace Tavrik::System {
 
 constexpr int64_t kShortPause = 100'000;  // microseconds
 
-// For what a server needs to go on accepting while something is short. The function that `make`
-// returns runs in a moment, on a worker of the calling thread's pool, and is let go when that ends
-// first. Only where there is no memory even for a timer, the caller waits for it.
+// For what others count on while something is short, such as a server that accepts. The function
+// that `make` returns runs in a moment, on a worker of the calling thread's pool, and is let go
+// when that ends first. Only where there is no memory even for a timer, the caller waits for it.
 template <class F>
 void TryAgainSoon(F const& make) {
    ThreadPool* const pool = GetThreadPool();
