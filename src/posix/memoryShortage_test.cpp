@@ -4,6 +4,7 @@
 #include "posix/pool/testPool.h"
 #include "posix/socket/tcpStreamPosix.h"
 #include "posix/socket/testLoopback.h"
+#include "posix/socket/testNames.h"
 #include "posix/socket/testStream.h"
 #include "system/stream/timeoutTicker.h"
 
@@ -126,6 +127,46 @@ TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAnOperation) {
          GetThisThread()->Sleep(100'000);
       EXPECT_EQ(written, kStreams);
       EXPECT_EQ(canceled, kStreams);
+   }
+}
+
+// And whoever connects.
+TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAConnect) {
+   isSpared = true;
+   names["server"] = {{"127.0.0.2", "127.0.0.1"}};
+   names["nobody"] = {};
+   ScopedPool pool;
+   int port;
+   Ref<TCPServerSocket> const server = ListenOnFreePort(port);
+   for (int share : {0, 10, 50, 100}) {  // first the pool starts
+      SCOPED_TRACE(share);
+      struct {
+         std::atomic<int> connected = 0, refused = 0, canceled = 0;
+      } ends;
+      auto const connect = [&](char const* host) {
+         Ref<TCPClientSocket> client;
+         GetSystemFactory()->CreateTCPClientSocket(client);
+         client->AsyncConnect(host, port, [&ends](TCPClientSocket*, Exception* error) {
+            if (!error)
+               ends.connected++;
+            else
+               (dynamic_cast<CanceledException*>(error) ? ends.canceled : ends.refused)++;
+         });
+         return client;
+      };
+      failing = share;
+      for (int i = 0; i < 20; i++)
+         for (char const* host : {"127.0.0.1", "server", "127.0.0.2", "nobody"}) connect(host);
+      GetThisThread()->Sleep(50'000);
+      for (int i = 0; share == 100 && i < 20; i++) connect("127.0.0.1")->Close();
+      GetThisThread()->Sleep(150'000);
+      failing = 0;
+      int const canceled = share == 100 ? 20 : 0;
+      for (int i = 0; i < 50 && ends.connected + ends.refused + ends.canceled < 80 + canceled; i++)
+         GetThisThread()->Sleep(100'000);
+      EXPECT_EQ(ends.connected, 40);
+      EXPECT_EQ(ends.refused, 40);
+      EXPECT_EQ(ends.canceled, canceled);
    }
 }
 

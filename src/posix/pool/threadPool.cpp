@@ -22,6 +22,7 @@
 #include "posix/user/impersonatorPosix.h"
 #include "system/factoryParts.h"
 #include "system/perThread.h"
+#include "system/stream/tryAgainSoon.h"
 #include "system/time/deadline.h"
 
 namespace Tavrik::System {
@@ -174,7 +175,7 @@ bool IsEnlisted() {
 
 void ThreadPoolPosix::CreateDedicatedThread(Functor<void> const& function, Ref<Thread>& thread) {
    auto run = [pool = Ref<ThreadPoolPosix>(this), function = Functor<void>(function)]() mutable {
-      Enlistment enlistment(pool.Get());
+      Enlistment const enlistment = InsistOn([&] { return Enlistment(pool.Get()); });
       Functor<void> const held = std::exchange(function, {});  // goes while the pool can be found
       held.Invoke();
    };

@@ -4,6 +4,7 @@
 #include <poll.h>
 
 #include <cerrno>
+#include <new>
 
 #include <tavrik/assert.h>
 #include <tavrik/formatter.h>
@@ -14,6 +15,7 @@
 #include "posix/socket/asyncResolve.h"
 #include "posix/socket/tcpLog.h"
 #include "system/factoryParts.h"
+#include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::System {
 
@@ -27,8 +29,8 @@ void TCPClientSocketPosix::CheckConnectStart() const {
 void TCPClientSocketPosix::ConnectStart(Ref<IpAddresses> const& addresses,
                                         ConnectFunctor const& done) {
    int error = 0;
-   while (addrinfo const* const address = _untried) {
-      _untried = address->ai_next;
+   for (; _untried; _untried = _untried->ai_next) {
+      addrinfo const* const address = _untried;
       Socket attempt(
          socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_TCP));
       if (attempt.fd == -1) {
@@ -51,6 +53,7 @@ void TCPClientSocketPosix::ConnectStart(Ref<IpAddresses> const& addresses,
                self->ConnectComplete(addresses, done, failure);
             },
             _connectItem);
+      _untried = address->ai_next;
       return;
    }
    if (error) throw SystemException(error);
@@ -62,6 +65,7 @@ void TCPClientSocketPosix::ConnectStart(Ref<IpAddresses> const& addresses,
 bool TCPClientSocketPosix::ConnectNext(Ref<IpAddresses> const& addresses,
                                        ConnectFunctor const& done) {
    CloseSocket();
+   if (!_untried) return false;
    try {
       ConnectStart(addresses, done);
       return true;
@@ -71,12 +75,14 @@ bool TCPClientSocketPosix::ConnectNext(Ref<IpAddresses> const& addresses,
 }
 
 void TCPClientSocketPosix::EndConnect(Exception const* error) {
-   if (error) {
-      CloseSocket();
-      _error.reset(error->Clone());
-   }
    _isConnected = !error;
    _state = error ? STATE_CLOSED : STATE_CONNECTED;
+   if (!error) return;
+   CloseSocket();
+   try {
+      _error.reset(error->Clone());
+   } catch (std::bad_alloc const&) {  // only ToString misses it
+   }
 }
 
 // The caller waits itself. If a worker had to tell it, all workers could end up waiting for one.
@@ -123,34 +129,50 @@ void TCPClientSocketPosix::AsyncConnect(std::string const& host, int port,
                             Ref<IpAddresses> const& addresses, Exception* error) {
                             self->ConnectResolved(addresses, done, error);
                          });
+   _untried = nullptr;
    _state = STATE_ASYNC_RESOLVE;
 }
 
+// Without an error there are addresses.
 void TCPClientSocketPosix::ConnectResolved(Ref<IpAddresses> const& addresses,
                                            ConnectFunctor const& done, Exception* error) {
    std::unique_ptr<Exception> failure;
    try {
-      if (error) error->Throw();
       Guard guard(*this);
-      if (_state == STATE_ASYNC_CANCEL) throw CanceledException();
-      _untried = addresses->head;
-      ConnectStart(addresses, done);
-      _state = STATE_ASYNC_CONNECT;
-      return;
-   } catch (Exception const& thrown) {
-      failure.reset(thrown.Clone());
+      try {
+         if (!error) {
+            if (_state == STATE_ASYNC_CANCEL) throw CanceledException();
+            if (!_untried) _untried = addresses->head;
+            ConnectStart(addresses, done);
+            _state = STATE_ASYNC_CONNECT;
+            return;
+         }
+      } catch (Exception const& thrown) {
+         failure.reset(thrown.Clone());
+         error = failure.get();
+      }
+      EndConnect(error);
+   } catch (std::bad_alloc const&) {
+      return ConnectLater(addresses, done);
    }
-   {
-      Guard guard(*this);
-      EndConnect(failure.get());
-   }
-   done.Invoke(this, failure.get());
+   done.Invoke(this, error);
+}
+
+// For lack of memory. It goes on with the address that it has got to; Close still ends it.
+void TCPClientSocketPosix::ConnectLater(Ref<IpAddresses> const& addresses,
+                                        ConnectFunctor const& done) {
+   CloseSocket();
+   TryAgainSoon([&] {
+      return [self = Ref<TCPClientSocketPosix>(this), addresses, done] {
+         self->ConnectResolved(addresses, done, nullptr);
+      };
+   });
 }
 
 void TCPClientSocketPosix::ConnectComplete(Ref<IpAddresses> const& addresses,
                                            ConnectFunctor const& done, Exception* error) {
    std::unique_ptr<Exception> canceled;
-   {
+   try {
       Ref<ScheduledItem> ended;
       Guard guard(*this);
       ended.Swap(_connectItem);
@@ -160,6 +182,8 @@ void TCPClientSocketPosix::ConnectComplete(Ref<IpAddresses> const& addresses,
          error = canceled.get();
       }
       EndConnect(error);
+   } catch (std::bad_alloc const&) {
+      return ConnectLater(addresses, done);
    }
    done.Invoke(this, error);
 }

@@ -35,6 +35,7 @@ private:
                         Exception* error);
    void ConnectComplete(Ref<IpAddresses> const& addresses, ConnectFunctor const& done,
                         Exception* error);
+   void ConnectLater(Ref<IpAddresses> const& addresses, ConnectFunctor const& done);
 
    // With the lock held.
    void CheckConnectStart() const;

@@ -9,6 +9,8 @@
 #include <tavrik/system/nativeMutex.h>
 #include <tavrik/system/threadPool.h>
 
+#include "system/stream/tryAgainSoon.h"
+
 namespace Tavrik::System {
 
 namespace {
@@ -28,27 +30,30 @@ Askers& TheAskers() {
    return askers;
 }
 
-void Answer(ResolveFunctor const& done, Ref<IpAddresses> const& addresses, Exception const* error) {
+void Answer(ResolveFunctor const& done, Ref<IpAddresses> const& addresses,
+            std::shared_ptr<Exception> const& failure) {
    GetThreadPool()->ScheduleIOCompletion(
-      error ? error->Clone() : nullptr, 0,
-      [done, addresses](Exception* failure, int) { done.Invoke(addresses, failure); });
+      nullptr, 0, [done, addresses, failure](auto...) { done.Invoke(addresses, failure.get()); });
 }
 
+// Who asks can't be told that there is no memory.
 void LookUp(Question const& question) {
    Ref<IpAddresses> addresses;
-   std::unique_ptr<Exception> failure;
-   try {
-      ResolveIPAddress(std::get<std::string>(question), std::get<int>(question), addresses);
-   } catch (Exception const& error) {
-      failure.reset(error.Clone());
-   }
+   std::shared_ptr<Exception> failure;
+   InsistOn([&] {
+      try {
+         ResolveIPAddress(std::get<std::string>(question), std::get<int>(question), addresses);
+      } catch (Exception const& error) {
+         failure.reset(error.Clone());
+      }
+   });
    std::vector<ResolveFunctor> answered;
    {
       Askers& askers = TheAskers();
       Guard guard(askers.lock);
       answered = std::move(askers.waiting.extract(question).mapped());
    }
-   for (ResolveFunctor const& done : answered) Answer(done, addresses, failure.get());
+   for (ResolveFunctor const& done : answered) InsistOn([&] { Answer(done, addresses, failure); });
 }
 
 }

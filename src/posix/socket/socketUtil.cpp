@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 
+#include <tavrik/finally.h>
 #include <tavrik/formatter.h>
 #include <tavrik/system/systemException.h>
 
@@ -189,7 +190,9 @@ int FindAddresses(char const* host, int port, int flags, Ref<IpAddresses>& out) 
    hints.ai_flags = flags;
    hints.ai_socktype = SOCK_STREAM;
    if (int const error = getaddrinfo(host, service.c_str(), &hints, &list)) return error;
+   Finally drop([&] { freeaddrinfo(list); });
    out = MakeRef<IpAddresses>(list);
+   drop.Dismiss();
    TAVRIK_LOG(GetTCPLog(), trivia, "getaddrinfo(%1, %2, &hints, &result) returns %3", host, service,
               out);
    return 0;

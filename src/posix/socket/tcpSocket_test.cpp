@@ -10,6 +10,7 @@
 #include "posix/pool/testPool.h"
 #include "posix/socket/socketUtil.h"
 #include "posix/socket/testLoopback.h"
+#include "posix/socket/testNames.h"
 #include "posix/socket/testStream.h"
 
 using namespace Tavrik;
@@ -17,12 +18,6 @@ using namespace Tavrik::System;
 
 namespace {
 
-// What the names of a test stand for: these addresses, when the gate is open.
-struct Name {
-   std::vector<char const*> addresses;
-   Gate* gate = nullptr;
-};
-std::map<std::string, Name> names;
 std::atomic<int> gateVisitors = 0;
 
 }

@@ -26,4 +26,16 @@ void TryAgainSoon(F const& make) {
    }
 }
 
+// The same for a thread that has nothing else to do: repeats `action` until there is memory for it.
+template <class F>
+auto InsistOn(F const& action) {
+   for (;;) {
+      try {
+         return action();
+      } catch (std::bad_alloc const&) {
+         GetThisThread()->Sleep(kShortPause);
+      }
+   }
+}
+
 }
