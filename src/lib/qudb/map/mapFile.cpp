@@ -14,8 +14,8 @@ off_t constexpr kGateByte = 0;
 off_t constexpr kPresenceByte = 1;
 off_t constexpr kFirstTenantsByte = 2;
 off_t constexpr kFirstNamespacesByte = off_t(1) << 33;  // behind all tenants
-
-off_t constexpr kToTheEnd = 0;
+// The inodes of namespaces have numbers of 32 bits.
+off_t constexpr kNamespaces = off_t(1) << 32;
 
 struct flock Request(short type, off_t byte, off_t length = 1) {
    return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = length};
@@ -57,14 +57,18 @@ MapLocks::Gate::~Gate() {
 }
 
 bool MapLocks::Join() const {
-   if (off_t const byte = NamespacesByte()) SetLock(_file.Get(), F_RDLCK, byte);
+   if (off_t const byte = NamespacesByte()) {
+      // Doesn't wait: a host program may have locked all behind the end of its file.
+      struct flock request = Request(F_RDLCK, byte);
+      TEMP_FAILURE_RETRY(fcntl(_file.Get(), F_OFD_SETLK, &request));
+   }
    return SetLock(_file.Get(), F_RDLCK, kPresenceByte);
 }
 
 // Closing isn't enough: the child of a fork may have the descriptor too.
 void MapLocks::Leave() const {
    SetLock(_file.Get(), F_UNLCK, kPresenceByte);
-   SetLock(_file.Get(), F_UNLCK, kFirstNamespacesByte, kToTheEnd);
+   SetLock(_file.Get(), F_UNLCK, kFirstNamespacesByte, kNamespaces);
 }
 
 bool MapLocks::OthersAreAttached() const {
@@ -73,9 +77,9 @@ bool MapLocks::OthersAreAttached() const {
 
 bool MapLocks::OthersAreOutOfSight() const {
    off_t const own = NamespacesByte();
-   struct flock request = Request(F_WRLCK, kFirstNamespacesByte, kToTheEnd);
+   struct flock request = Request(F_WRLCK, kFirstNamespacesByte, kNamespaces);
    return own != 0 && fcntl(_file.Get(), F_OFD_GETLK, &request) == 0 && request.l_type != F_UNLCK &&
-          request.l_start != own;
+          request.l_len == 1 && request.l_start != own;
 }
 
 bool MapLocks::JoinAs(uint32_t tenant) const {

@@ -462,6 +462,24 @@ TEST_F(MemMapTest, ContainersUseAMapOneAfterTheOther) {
    Qudb_FreeMemMap(heir);
 }
 
+TEST_F(MemMapTest, AHostProgramMayLockWhatIsBehindTheEnd) {
+   unsigned constexpr kSize = 1 << 20;
+   struct flock const all = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kSize};
+   struct flock marker = all;
+   marker.l_start = off_t(1) << 62;
+   marker.l_len = 1;
+   for (struct flock const& own : {all, marker}) {
+      auto const share = [&] {
+         int const file = open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
+         QudbMemMap* map;
+         return fcntl(file, F_OFD_SETLK, &own) == 0 &&
+                Qudb_AllocMemMap(file, true, kSize, directory.Path().c_str(), &map) == 0 &&
+                StatusOf(Spawn([&] { return Attachment(path).result == 0; })) == 0;
+      };
+      EXPECT_EQ(StatusOf(Spawn(share)), 0) << own.l_start;
+   }
+}
+
 TEST_F(MemMapTest, AMapThatKilledProcessesLeftIsMadeAnew) {
    StatusOf(Spawn([&] {
       TestPoll poll;
