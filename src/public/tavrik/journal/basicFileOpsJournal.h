@@ -24,9 +24,9 @@ namespace Tavrik::Service {
 // either: reopening it throws, and JrnlFilePersistenceProvider(path, logger, false).DeleteJournal()
 // removes it.
 //
-// A process that is killed while it writes leaves a lock with its id, the journal's path with
-// ".WRITELOCK". Where another process has that id when the agent starts again, as in a container,
-// the journal can't be opened until that file is removed.
+// A process that is killed while it writes or reads leaves locks with its id: the journal's path
+// with ".WRITELOCK", ".READLOCK" or ".MULTILOCK". Where another process has that id when the agent
+// starts again, as in a container, the journal can't be used until those files are removed.
 //
 // Steps and readings may come from any thread. A record has at most 8,192 bytes, that of a string
 // field 262,144: a longer step throws "Buffer is too small for serialization", one with an empty
