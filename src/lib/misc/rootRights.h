@@ -14,10 +14,11 @@ namespace Tavrik::Lib {
 class RootRights {
 public:
    RootRights() {
-      if (_previous != 0 && MayBecomeRoot()) SetEffectiveUser(0);
+      if (_changes) SetEffectiveUser(0);
    }
    ~RootRights() {
-      if (geteuid() == _previous) return;
+      // The process may have given up root meanwhile, for all its threads.
+      if (!_changes) return;
       int error = errno;
       SetEffectiveUser(_previous);
       if (geteuid() != _previous) Panic("Cannot return to user %u\n", unsigned(_previous));
@@ -38,6 +39,7 @@ private:
    static void SetEffectiveUser(uid_t user) { Id_SetRESUid(-1, user, -1); }
 
    uid_t const _previous = geteuid();
+   bool const _changes = _previous != 0 && MayBecomeRoot();
 };
 
 }

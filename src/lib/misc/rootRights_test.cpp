@@ -27,6 +27,19 @@ TEST(RootRights, AreHandedBackByTheThreadAlone) {
    EXPECT_EQ(geteuid(), 0u);
 }
 
+// A host program gives up root for all its threads, one of which may be waiting for a lock then.
+TEST(RootRights, StayGivenUp) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   {
+      Tavrik::Lib::RootRights const root;
+      ASSERT_EQ(seteuid(1000), 0);
+   }
+   EXPECT_EQ(geteuid(), 1000u);
+   ASSERT_EQ(seteuid(0), 0);
+   Tavrik::Lib::RootRights const root;
+   ASSERT_EQ(setuid(1000), 0);
+}
+
 // Such a service may be ended for a try; and one with rights of its own would lose them.
 TEST(NativeRootRights, LeaveAnOrdinaryUserAlone) {
    ASSERT_EQ(prctl(PR_SET_KEEPCAPS, 1), 0);
