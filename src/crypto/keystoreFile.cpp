@@ -175,7 +175,7 @@ void KeystoreFile::Save() const {
    if (!written.IsOpen()) System::ThrowFileErrnoException(_path, errno);
    Finally remove([&] { unlink(temporary.c_str()); });
    System::Permissions old;
-   if (old.Read(target.c_str())) old.GiveOwner(written.Get());
+   if (old.ReadFile(target.c_str())) old.GiveOwner(written.Get());
    if (int const error = System::WriteAll(written.Get(), _contents.c_str(), int(_contents.size())))
       System::ThrowFileErrnoException(_path, error);
    if (fsync(written.Get()) != 0 || rename(temporary.c_str(), target.c_str()) != 0)

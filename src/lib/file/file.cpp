@@ -193,7 +193,10 @@ Bool File_Rename(char const* oldPath, char const* newPath) {
 
 Bool File_Replace(char const* oldPath, char const* newPath) {
    Permissions permissions;
-   if (File_IsFile(oldPath) && !(permissions.Read(oldPath) && permissions.GiveTo(newPath))) {
+   // What all may do with a device, they may not do with a file.
+   bool const isAlike = File_IsFile(oldPath) || !File_IsFile(newPath);
+   if (isAlike && File_Exists(oldPath) &&
+       !(permissions.Read(oldPath) && permissions.GiveTo(newPath))) {
       Finally keepError([error = errno] { errno = error; });
       Msg_Append(
          "@&!*@*@(msg.filePosix.replaceChmodFailed)Failed to duplicate file permissions from "

@@ -210,6 +210,22 @@ TEST(File, ReplacementKeepsThePermissions) {
    EXPECT_EQ(fs::status(old).permissions(), fs::perms(0640));
 }
 
+// A socket, for instance, takes the place of its predecessor without a moment between.
+TEST(File, ReplacementsThatAreNoFilesKeepThePermissionsToo) {
+   ScratchDirectory const directory;
+   std::string const old = directory / "old", fresh = directory / "new";
+   ASSERT_TRUE(mkfifo(old.c_str(), 0600) == 0 && mkfifo(fresh.c_str(), 0644) == 0);
+   EXPECT_TRUE(File_Replace(old.c_str(), fresh.c_str()));
+   EXPECT_EQ(fs::status(old).permissions(), fs::perms(0600));
+
+   fs::remove(old);
+   fs::create_symlink("/dev/null", old);
+   directory.Write("new", "new");
+   EXPECT_TRUE(File_Replace(old.c_str(), fresh.c_str()));
+   EXPECT_EQ(fs::status(old).permissions() & fs::perms(0022), fs::perms())
+      << "others may write to the device alone";
+}
+
 TEST(File, AReplacementDoesNotRunAsItsNewOwner) {
    if (geteuid() != 0) GTEST_SKIP() << "needs root";
    ScratchDirectory directory;

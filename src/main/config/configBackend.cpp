@@ -96,7 +96,7 @@ void FileConfigBackend::CreateWriter(Ref<Writer>& out) {
    Ref<Writer> writer;
    CollectText(writer);
    System::Permissions old;
-   bool const replaces = old.Read(_path.c_str());
+   bool const replaces = old.ReadFile(_path.c_str());
    // The text may be secret: only Commit gives it the permissions of the file that it replaces.
    _temporary = CreateLocked(_temporaryPath, replaces || errno != ENOENT ? 0600 : 0644);
    // Already now, so that the owner can remove what we leave if we are killed.
@@ -114,7 +114,8 @@ void FileConfigBackend::Commit() {
    // A disk that loses its power may know the new name and not yet the text.
    if (fsync(_temporary.Get()) != 0) System::ThrowFileErrnoException(_temporaryPath, errno);
    System::Permissions old;
-   bool const isReady = old.Read(_path.c_str()) ? old.HandOver(_temporary.Get()) : errno == ENOENT;
+   bool const isReady =
+      old.ReadFile(_path.c_str()) ? old.HandOver(_temporary.Get()) : errno == ENOENT;
    if (!isReady || rename(_temporaryPath.c_str(), _path.c_str()) != 0) {
       int const error = errno;
       Msg_Append(

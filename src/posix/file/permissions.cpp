@@ -45,13 +45,9 @@ static bool ChangeGroup(int descriptor, gid_t group) {
 
 bool Permissions::Read(char const* path) {
    struct stat status;
-   if (stat(path, &status) != 0) return false;
-   if (!S_ISREG(status.st_mode)) {
-      errno = ENOENT;
-      return false;
-   }
    _list.resize(XATTR_SIZE_MAX);
-   return Take(status, getxattr(path, kList, _list.data(), _list.size()));
+   return stat(path, &status) == 0 &&
+          Take(status, getxattr(path, kList, _list.data(), _list.size()));
 }
 
 bool Permissions::Read(int descriptor) {
@@ -61,10 +57,18 @@ bool Permissions::Read(int descriptor) {
           Take(status, fgetxattr(descriptor, kList, _list.data(), _list.size()));
 }
 
+bool Permissions::ReadFile(char const* path) {
+   if (!Read(path)) return false;
+   if (_isFile) return true;
+   errno = ENOENT;
+   return false;
+}
+
 bool Permissions::Take(struct stat const& status, ssize_t listSize) {
    _owner = status.st_uid;
    _group = status.st_gid;
    _mode = status.st_mode & 07777;
+   _isFile = S_ISREG(status.st_mode);
    _list.resize(listSize < 0 ? 0 : listSize);
    return listSize >= 0 || HasNoList();
 }

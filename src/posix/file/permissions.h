@@ -13,10 +13,12 @@ namespace Tavrik::System {
 // Functions return false with errno set.
 class Permissions {
 public:
-   // Of the file behind the path's links, or of an open one. ENOENT where the links lead to
-   // something else: what all may do with /dev/null, they may not do with a file.
+   // Of the file behind the path's links, or of an open one.
    bool Read(char const* path);
    bool Read(int descriptor);
+   // ENOENT where the path's links lead to something else than a file: what all may do with
+   // /dev/null, they may not do with a file.
+   bool ReadFile(char const* path);
 
    // The file will not run as its owner or group.
    void DropSetIds();
@@ -37,6 +39,7 @@ private:
    uid_t _owner = 0;
    gid_t _group = 0;
    mode_t _mode = 0;
+   bool _isFile = false;
    std::string _list;  // as the kernel stores it; empty when there is none
 };
 
