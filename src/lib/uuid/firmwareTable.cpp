@@ -1,6 +1,9 @@
 #include "lib/uuid/firmwareTable.h"
 
 #include <fcntl.h>
+#include <linux/capability.h>
+#include <sys/fsuid.h>
+#include <sys/syscall.h>
 
 #include <algorithm>
 #include <numeric>
@@ -57,9 +60,25 @@ std::optional<UuidBytes> UuidOf(std::string_view structure) {
    return uuid;
 }
 
+// For who isn't root but may change users: the host has the same identifier for such a service too.
+// The thread becomes root for its files alone. On the way back it would lose its rights over files.
+Descriptor OpenWithRootsFiles(char const* path) {
+   __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
+   __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3];
+   if (syscall(SYS_capget, &header, rights) != 0 || !(rights[0].effective & 1u << CAP_SETUID))
+      return Descriptor();
+   auto const user = uid_t(setfsuid(0));
+   Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
+   setfsuid(user);
+   syscall(SYS_capset, &header, rights);
+   return file;
+}
+
 Descriptor OpenAsRoot(char const* path) {
    RootRights const rights;
-   return Descriptor(open(path, O_RDONLY | O_CLOEXEC));
+   Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
+   bool const isRefused = !file.IsOpen() && errno == EACCES && geteuid() != 0;
+   return isRefused ? OpenWithRootsFiles(path) : std::move(file);
 }
 
 std::string ReadAt(Descriptor const& file, off_t offset, size_t size) {

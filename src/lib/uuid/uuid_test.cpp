@@ -1,5 +1,12 @@
 #include <tavrik/lib/uuid.h>
 
+#include <fcntl.h>
+#include <linux/capability.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <cstring>
 #include <numeric>
 
@@ -117,4 +124,24 @@ TEST(Uuid, TheTableIsFoundInMemory) {
    EXPECT_EQ(ReadMemoryUuid(directory.Write("memory", memory.substr(0, 0xffff0)).c_str()),
              std::nullopt);
    EXPECT_EQ(ReadTableUuid((directory / "none").c_str()), std::nullopt);
+}
+
+// The service keeps its rights: it may need them to listen, for instance.
+TEST(Uuid, TheRightToChangeUsersIsEnoughToReadTheTable) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   UuidBytes const uuid = Counting(1);
+   ScratchDirectory const directory;
+   std::string const path = directory.Write("table", kOther + System(uuid) + kEnd);
+   ASSERT_TRUE(chmod(path.c_str(), 0400) == 0 && chmod(directory.Path().c_str(), 0755) == 0);
+   ASSERT_TRUE(prctl(PR_SET_KEEPCAPS, 1) == 0 && setuid(1000) == 0);
+   EXPECT_EQ(ReadTableUuid(path.c_str()), std::nullopt);
+
+   __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
+   uint32_t const rights = 1u << CAP_SETUID | 1u << CAP_CHOWN | 1u << CAP_NET_BIND_SERVICE;
+   __user_cap_data_struct data[_LINUX_CAPABILITY_U32S_3] = {{rights, rights, 0}};
+   ASSERT_EQ(syscall(SYS_capset, &header, data), 0);
+   EXPECT_EQ(ReadTableUuid(path.c_str()), uuid);
+   ASSERT_EQ(syscall(SYS_capget, &header, data), 0);
+   EXPECT_EQ(data[0].effective, rights);
+   EXPECT_EQ(open(path.c_str(), O_RDONLY), -1) << "an ordinary user again";
 }
