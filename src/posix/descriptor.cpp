@@ -1,9 +1,11 @@
 #include "posix/descriptor.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include <cerrno>
 #include <csignal>
@@ -52,6 +54,11 @@ bool Stands(std::string const& name, Descriptor const& file) {
    struct stat open, named;
    return fstat(file.Get(), &open) == 0 && lstat(name.c_str(), &named) == 0 &&
           open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+}
+
+bool IsOnNfs(int descriptor) {
+   struct statfs system;
+   return fstatfs(descriptor, &system) == 0 && system.f_type == NFS_SUPER_MAGIC;
 }
 
 bool TryLock(Descriptor const& file) {

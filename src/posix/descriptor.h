@@ -53,6 +53,9 @@ int WriteAll(int descriptor, char const* data, int length);
 // Whether the file still has this name: another may have taken it since the file was opened.
 bool Stands(std::string const& name, Descriptor const& file);
 
+// On NFS the server decides much of what the system decides elsewhere.
+bool IsOnNfs(int descriptor);
+
 // Takes the lock on the file until the descriptor is closed; false when somebody else has it. Where
 // the file system can't lock, we do without.
 bool TryLock(Descriptor const& file);

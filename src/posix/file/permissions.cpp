@@ -12,6 +12,8 @@
 #include <cerrno>
 #include <cstring>
 
+#include "posix/descriptor.h"
+
 namespace Tavrik::System {
 
 static char constexpr kList[] = "system.posix_acl_access";
@@ -39,8 +41,9 @@ static bool ChangeGroup(int descriptor, gid_t group) {
    struct stat status;
    if (fstat(descriptor, &status) != 0) return false;
    if (status.st_gid == group) return true;
-   bool const isMember = group == getegid() || group_member(group);
-   return (isMember || MayGiveFilesAway()) && fchown(descriptor, -1, group) == 0;
+   // An NFS server may know of more groups than a container does.
+   bool const mayBeMember = group == getegid() || group_member(group) || IsOnNfs(descriptor);
+   return (mayBeMember || MayGiveFilesAway()) && fchown(descriptor, -1, group) == 0;
 }
 
 bool Permissions::Read(char const* path) {

@@ -1,10 +1,8 @@
 #include "system/log/logFileLock.h"
 
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -19,11 +17,6 @@ namespace {
 // Of one byte, far behind the end: in some network directories nobody can read what is locked.
 struct flock Request(short type) {
    return {.l_type = type, .l_whence = SEEK_SET, .l_start = off_t(1) << 62, .l_len = 1};
-}
-
-bool IsOnNfs(Descriptor const& file) {
-   struct statfs system;
-   return fstatfs(file.Get(), &system) == 0 && system.f_type == NFS_SUPER_MAGIC;
 }
 
 std::string ReadMounts() {
@@ -41,7 +34,7 @@ std::string ReadMounts() {
 // Where a firewall hides that service, whoever asks it waits for ever.
 bool NeedsLockService(Descriptor const& file) {
    struct stat info;
-   if (!IsOnNfs(file) || fstat(file.Get(), &info) != 0) return false;
+   if (!IsOnNfs(file.Get()) || fstat(file.Get(), &info) != 0) return false;
    std::string const device =
       " " + std::to_string(major(info.st_dev)) + ":" + std::to_string(minor(info.st_dev)) + " ";
    std::string const mounts = ReadMounts();
@@ -94,7 +87,7 @@ LogFileLock LogFileLock::Share() const {
 }
 
 Descriptor LogFileLock::OpenAnewOnNfs() const {
-   if (!IsOnNfs(_file)) return Descriptor();
+   if (!IsOnNfs(_file.Get())) return Descriptor();
    std::string const path = "/proc/self/fd/" + std::to_string(_file.Get());
    return Descriptor(open(path.c_str(), O_WRONLY | O_LARGEFILE | O_CLOEXEC));
 }
