@@ -41,7 +41,9 @@ bool NeedsLockService(Descriptor const& file) {
    size_t const start = mounts.find(device);
    if (start == mounts.npos) return false;
    std::string const mount = mounts.substr(start, mounts.find('\n', start) - start);
-   return mount.find(" - nfs ") != mount.npos && mount.find(",local_lock=all") == mount.npos;
+   bool const isLocal =
+      mount.find(",local_lock=all") != mount.npos || mount.find(",local_lock=posix") != mount.npos;
+   return mount.find(" - nfs ") != mount.npos && !isLocal;
 }
 
 }
