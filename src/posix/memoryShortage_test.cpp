@@ -170,5 +170,18 @@ TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAConnect) {
    }
 }
 
+TEST(ShortageOfMemoryInAPool, DoesNotDisturbItsEnd) {
+   isSpared = true;
+   auto const held = std::make_shared<int>();
+   ScopedPool pool;
+   Ref<ScheduledItem> timer;
+   for (int i = 0; i < 3; i++) pool->ScheduleTimer([held] {}, 60'000'000, timer);
+   GetThisThread()->Sleep(50'000);
+   failing = 100;
+   pool.End();
+   failing = 0;
+   EXPECT_EQ(held.use_count(), 1);
+}
+
 }
 }

@@ -1,5 +1,6 @@
 #include "posix/pool/foreignWait.h"
 
+#include <new>
 #include <vector>
 
 #include <tavrik/system/guard.h>
@@ -16,9 +17,10 @@ struct Waits {
    std::vector<ForeignWait const*> all;
 };
 
-// Never destroyed: threads may outlive main.
+// Never destroyed: threads may outlive main. A pool that ends needs it, with or without memory.
 Waits& TheWaits() {
-   static Waits& waits = *new Waits;
+   alignas(Waits) static char place[sizeof(Waits)];
+   static Waits& waits = *new (place) Waits;
    return waits;
 }
 

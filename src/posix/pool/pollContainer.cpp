@@ -372,6 +372,7 @@ void PollContainer::Stop() {
    Interrupt();
 }
 
+// Needs no memory: a pool must end without it too.
 void PollContainer::Close() {
    _fdTable.ForEach([this](FdTable::Entry& entry) {
       for (int events : {POLLIN, POLLOUT}) {
@@ -381,11 +382,18 @@ void PollContainer::Close() {
       }
    });
    RefVector<IoWorker> displaced;
-   RefVector<TimedWorker> timers;
    Guard guard(_lock);
    _closed = true;
    displaced.swap(_displaced);
-   for (auto& [key, timer] : _timers) timers.push_back(std::move(timer));
+   for (auto timer = _timers.begin(); timer != _timers.end();) {
+      auto const key = timer->first;
+      Ref<TimedWorker> dropped = std::move(timer->second);
+      {
+         Unguard unguard(_lock);
+         dropped.Reset();  // which may cancel others
+      }
+      timer = _timers.upper_bound(key);
+   }
 }
 
 }
