@@ -20,7 +20,7 @@ public:
    // "host:port", or the pipe's name.
    std::string GetAddress() const;
    // For a KindLimit.
-   size_t GetKind() const { return std::hash<std::string>()(GetAddress()); }
+   size_t GetKind() const { return std::hash<std::string>()(_name) + _port; }
 
    // Connects a new stream, which is in `out` before `done` can run. Throws what is known at once.
    void AsyncConnect(Ref<System::Stream>& out, ConnectFunctor const& done) const;
