@@ -1,5 +1,7 @@
 #include <poll.h>
 
+#include <tavrik/system/namedPipe.h>
+
 #include "main/lib/testShortage.h"
 #include "posix/pool/testPool.h"
 #include "posix/socket/tcpStreamPosix.h"
@@ -101,12 +103,15 @@ TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAnOperation) {
    for (int share : {0, 10, 50, 100}) {  // first the pool starts
       SCOPED_TRACE(share);
       constexpr int kStreams = 20;
-      std::atomic<int> written = 0, canceled = 0;
+      std::atomic<int> written = 0, canceled = 0, timedOut = 0;
       std::vector<Conversation> all(kStreams);
       failing = share;
       for (Conversation const& each : all) {
          char byte;
-         each.stream->AsyncRead(nullptr, 0, [&](auto...) { canceled++; });
+         each.stream->AsyncRead(nullptr, 0, [&](Stream*, Exception* error, int) {
+            canceled += !!dynamic_cast<CanceledException*>(error);
+            timedOut += !!dynamic_cast<TimeoutException*>(error);
+         });
          each.stream->AsyncWrite(much.data(), int(much.size()),
                                  [&](Stream*, Exception* error) { written += !error; });
          EXPECT_EQ(read(each.peer.Get(), &byte, 1), 1);
@@ -119,18 +124,24 @@ TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAnOperation) {
          std::string rest(much.size() - 1, 0);
          EXPECT_EQ(recv(each.peer.Get(), rest.data(), rest.size(), MSG_WAITALL), rest.size());
       }
+      for (int i = 0; i < kStreams / 2; i++) all[i].stream->SetReadTimeout(1);
       failing = share;
-      for (Conversation const& each : all) each.stream->Close();
+      for (int i = 0; i < kStreams / 2; i++) {
+         while (!all[i].stream->CountTick()) continue;
+         all[i].stream->Expire("");
+      }
+      for (int i = kStreams / 2; i < kStreams; i++) all[i].stream->Close();
       GetThisThread()->Sleep(50'000);
       failing = 0;
-      for (int i = 0; i < 30 && written + canceled < 2 * kStreams; i++)
+      for (int i = 0; i < 30 && written + canceled + timedOut < 2 * kStreams; i++)
          GetThisThread()->Sleep(100'000);
       EXPECT_EQ(written, kStreams);
-      EXPECT_EQ(canceled, kStreams);
+      EXPECT_EQ(canceled, kStreams / 2);
+      EXPECT_EQ(timedOut, kStreams / 2);
    }
 }
 
-// And whoever connects.
+// And whoever connects, also through a pipe that he closes meanwhile.
 TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAConnect) {
    isSpared = true;
    names["server"] = {{"127.0.0.2", "127.0.0.1"}};
@@ -138,6 +149,9 @@ TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAConnect) {
    ScopedPool pool;
    int port;
    Ref<TCPServerSocket> const server = ListenOnFreePort(port);
+   std::string const path = testing::TempDir() + "shortage" + std::to_string(getpid());
+   Ref<NamedPipeServer> pipe;
+   GetSystemFactory()->CreateNamedPipeServer(path, 0, pipe);
    for (int share : {0, 10, 50, 100}) {  // first the pool starts
       SCOPED_TRACE(share);
       struct {
@@ -155,6 +169,13 @@ TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAConnect) {
          return client;
       };
       failing = share;
+      std::atomic<int> pipesEnded = 0;
+      for (int i = 0; i < 20; i++) {
+         Ref<NamedPipeClientStream> client;
+         GetSystemFactory()->CreateNamedPipeClientStream(path, false, client);
+         client->AsyncConnect([&](auto...) { pipesEnded++; });
+         client->Close();
+      }
       for (int i = 0; i < 20; i++)
          for (char const* host : {"127.0.0.1", "server", "127.0.0.2", "nobody"}) connect(host);
       GetThisThread()->Sleep(50'000);
@@ -167,7 +188,9 @@ TEST(ShortageOfMemoryInAPool, OnlyDelaysTheEndOfAConnect) {
       EXPECT_EQ(ends.connected, 40);
       EXPECT_EQ(ends.refused, 40);
       EXPECT_EQ(ends.canceled, canceled);
+      EXPECT_EQ(pipesEnded, 20);
    }
+   pipe->Close();
 }
 
 TEST(ShortageOfMemoryInAPool, DoesNotDisturbItsEnd) {
@@ -181,6 +204,39 @@ TEST(ShortageOfMemoryInAPool, DoesNotDisturbItsEnd) {
    pool.End();
    failing = 0;
    EXPECT_EQ(held.use_count(), 1);
+}
+
+// What is missing may be just what these operations hold: waiting for it would last for ever.
+TEST(ShortageOfMemoryInAPool, EndsWithWhatHoldsTheMemory) {
+   struct Hoard {
+      ~Hoard() { failing = 0; }
+   };
+   isSpared = true;
+   ScopedPool pool;
+   int port;
+   Ref<TCPServerSocket> const server = ListenOnFreePort(port);
+   Conversation const reading, writing;
+   std::string const much(1'000'000, 'x');
+   std::function<void(std::shared_ptr<Hoard>)> const operations[] = {
+      [&](auto hoard) {
+         reading.stream->AsyncRead(nullptr, 0, [hoard](auto...) {});
+         reading.stream->Close();
+      },
+      [&](auto hoard) {
+         writing.stream->AsyncWrite(much.data(), int(much.size()), [hoard](auto...) {});
+      },
+      [&](auto hoard) {
+         Ref<TCPClientSocket> client;
+         GetSystemFactory()->CreateTCPClientSocket(client);
+         client->AsyncConnect("127.0.0.1", port, [hoard](auto...) {});
+      }};
+   for (auto const& start : operations) {
+      GetThisThread()->Sleep(50'000);  // the pool's threads begin, or fall asleep
+      failing = 100;
+      start(std::make_shared<Hoard>());
+      for (int i = 0; i < 50 && failing; i++) GetThisThread()->Sleep(100'000);
+      EXPECT_EQ(failing.exchange(0), 0) << &start - operations;
+   }
 }
 
 }

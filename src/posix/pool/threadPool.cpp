@@ -22,6 +22,7 @@
 #include "posix/user/impersonatorPosix.h"
 #include "system/factoryParts.h"
 #include "system/perThread.h"
+#include "system/stream/spareErrors.h"
 #include "system/stream/tryAgainSoon.h"
 #include "system/time/deadline.h"
 
@@ -88,6 +89,7 @@ void ThreadPoolPosix::Start() {
       checker->Configure(0, 0, 0, _settings.maxFdsPerThread);
    }
 
+   SpareErrors::Get();
    _tcpLogger = InitTCPLog();
    Finally giveUp([this] {
       BeginShutdown();

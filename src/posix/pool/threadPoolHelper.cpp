@@ -3,13 +3,14 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <new>
 
 #include <tavrik/formatter.h>
 #include <tavrik/system/systemException.h>
 
 #include "posix/descriptor.h"
 #include "posix/socket/tcpLog.h"
-#include "system/stream/tryAgainSoon.h"
+#include "system/stream/spareErrors.h"
 
 namespace Tavrik::System {
 
@@ -45,13 +46,15 @@ std::unique_ptr<Exception> IoWorker::MakeException() const {
                                         PrintFormatter(_unexplainedEvents, "0x%X")));
 }
 
-// Nobody else can tell the owner of the error: without memory for it the item runs again.
+// Waiting for memory could last for ever: what the functor holds may be what is missing.
 void IoWorker::InvokeWork() {
    std::unique_ptr<Exception> error;
    try {
       error = MakeException();
    } catch (std::bad_alloc const&) {
-      return TryAgainSoon([this] { return MakeFunctor(this, &IoWorker::InvokeWork); });
+      SpareErrors& spare = SpareErrors::Get();
+      if (_error == kCanceled) return Complete(&spare.canceled);
+      return Complete(&spare.outOfMemory);
    }
    Complete(error.get());
 }

@@ -15,6 +15,7 @@
 #include "posix/socket/asyncResolve.h"
 #include "posix/socket/tcpLog.h"
 #include "system/factoryParts.h"
+#include "system/stream/spareErrors.h"
 #include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::System {
@@ -162,25 +163,22 @@ void TCPClientSocketPosix::ConnectResolved(Ref<IpAddresses> const& addresses,
 void TCPClientSocketPosix::ConnectLater(Ref<IpAddresses> const& addresses,
                                         ConnectFunctor const& done) {
    CloseSocket();
-   TryAgainSoon([&] {
+   bool const goesOn = TryAgainIfPossible([&] {
       return [self = Ref<TCPClientSocketPosix>(this), addresses, done] {
          self->ConnectResolved(addresses, done, nullptr);
       };
    });
+   if (!goesOn) ConnectResolved(addresses, done, &SpareErrors::Get().outOfMemory);
 }
 
 void TCPClientSocketPosix::ConnectComplete(Ref<IpAddresses> const& addresses,
                                            ConnectFunctor const& done, Exception* error) {
-   std::unique_ptr<Exception> canceled;
    try {
       Ref<ScheduledItem> ended;
       Guard guard(*this);
       ended.Swap(_connectItem);
       if (error && _state == STATE_ASYNC_CONNECT && ConnectNext(addresses, done)) return;
-      if (!error && _state == STATE_ASYNC_CANCEL) {
-         canceled = std::make_unique<CanceledException>();
-         error = canceled.get();
-      }
+      if (!error && _state == STATE_ASYNC_CANCEL) error = &SpareErrors::Get().canceled;
       EndConnect(error);
    } catch (std::bad_alloc const&) {
       return ConnectLater(addresses, done);

@@ -12,6 +12,7 @@
 #include <tavrik/system/threadPool.h>
 
 #include "posix/pool/shutdownPatience.h"
+#include "system/stream/spareErrors.h"
 
 namespace Tavrik::System {
 
@@ -76,9 +77,7 @@ void GenericClientSocketPosix::AsyncConnect(sockaddr_un const& address,
 }
 
 void GenericClientSocketPosix::ConnectCb(Functor<void, Exception*> const& done) {
-   if (EndConnect(true)) return done.Invoke(nullptr);
-   CanceledException closed;
-   done.Invoke(&closed);
+   done.Invoke(EndConnect(true) ? nullptr : &SpareErrors::Get().canceled);
 }
 
 }

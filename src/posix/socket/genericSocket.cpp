@@ -16,6 +16,7 @@
 
 #include "posix/pool/threadPool.h"
 #include "posix/socket/tcpLog.h"
+#include "system/stream/spareErrors.h"
 #include "system/stream/tryAgainSoon.h"
 
 namespace Tavrik::System {
@@ -239,10 +240,12 @@ void GenericStreamPosix::WriteCb(WriteFunctor& done, int moved, char const* buff
          }
       } catch (std::bad_alloc const&) {
          Unguard unguard(*this);
-         return TryAgainSoon([&] {
+         bool const goesOn = TryAgainIfPossible([&] {
             return [self = Ref<GenericStreamPosix>(this), done = WriteFunctor(done), moved, buffer,
                     length]() mutable { self->WriteCb(done, moved, buffer, length, nullptr); };
          });
+         if (goesOn) return;
+         error = &SpareErrors::Get().outOfMemory;
       }
    }
    _writeFun.Swap(done);

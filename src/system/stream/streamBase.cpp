@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <memory>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -12,6 +11,7 @@
 #include <tavrik/system/threadPool.h>
 
 #include "main/logger/defaultLogger.h"
+#include "system/stream/spareErrors.h"
 #include "system/stream/timeoutTicker.h"
 
 namespace Tavrik::System {
@@ -81,10 +81,8 @@ void StreamBase::DoInvocation(bool isRead, int result, Exception* error) {
    if (async.state == AsyncState::TIMEDOUT) return;
    TAVRIK_ASSERT_TEXT(async.state == AsyncState::PENDING, "async.state == AsyncState::PENDING");
 
-   std::unique_ptr<Exception> timeout;
    if (std::exchange(async.expired, false)) {
-      timeout = std::make_unique<TimeoutException>();
-      error = timeout.get();
+      error = &SpareErrors::Get().timedOut;
       result = 0;
    }
    CompletingState marker(this, isRead);
