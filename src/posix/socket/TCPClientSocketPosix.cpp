@@ -173,12 +173,16 @@ void TCPClientSocketPosix::ConnectLater(Ref<IpAddresses> const& addresses,
 
 void TCPClientSocketPosix::ConnectComplete(Ref<IpAddresses> const& addresses,
                                            ConnectFunctor const& done, Exception* error) {
+   std::shared_ptr<Exception> canceled;
    try {
       Ref<ScheduledItem> ended;
       Guard guard(*this);
       ended.Swap(_connectItem);
       if (error && _state == STATE_ASYNC_CONNECT && ConnectNext(addresses, done)) return;
-      if (!error && _state == STATE_ASYNC_CANCEL) error = &SpareErrors::Get().canceled;
+      if (!error && _state == STATE_ASYNC_CANCEL) {
+         canceled = MakeError(&SpareErrors::canceled);
+         error = canceled.get();
+      }
       EndConnect(error);
    } catch (std::bad_alloc const&) {
       return ConnectLater(addresses, done);

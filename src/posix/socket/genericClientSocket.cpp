@@ -77,7 +77,8 @@ void GenericClientSocketPosix::AsyncConnect(sockaddr_un const& address,
 }
 
 void GenericClientSocketPosix::ConnectCb(Functor<void, Exception*> const& done) {
-   done.Invoke(EndConnect(true) ? nullptr : &SpareErrors::Get().canceled);
+   if (EndConnect(true)) return done.Invoke(nullptr);
+   done.Invoke(MakeError(&SpareErrors::canceled).get());
 }
 
 }

@@ -1,13 +1,15 @@
 #pragma once
 
 #include <cerrno>
+#include <memory>
+#include <new>
 
 #include <tavrik/system/systemException.h>
 
 namespace Tavrik::System {
 
 // For completions, which must tell of a failure even when there is no memory for an exception. All
-// share them, so nobody may change them, and their back traces say nothing.
+// share them, and their back traces say nothing: only where no other can be made.
 struct SpareErrors {
    // A pool asks for them when it starts: later there may be no memory.
    static SpareErrors& Get() {
@@ -19,5 +21,14 @@ struct SpareErrors {
    TimeoutException timedOut;
    SystemException outOfMemory{ENOMEM};
 };
+
+template <class E>
+std::shared_ptr<Exception> MakeError(E SpareErrors::*spare) {
+   try {
+      return std::make_shared<E>();
+   } catch (std::bad_alloc const&) {
+      return {std::shared_ptr<Exception>(), &(SpareErrors::Get().*spare)};
+   }
+}
 
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <memory>
 #include <utility>
 
 #include <tavrik/assert.h>
@@ -81,8 +82,10 @@ void StreamBase::DoInvocation(bool isRead, int result, Exception* error) {
    if (async.state == AsyncState::TIMEDOUT) return;
    TAVRIK_ASSERT_TEXT(async.state == AsyncState::PENDING, "async.state == AsyncState::PENDING");
 
+   std::shared_ptr<Exception> timeout;
    if (std::exchange(async.expired, false)) {
-      error = &SpareErrors::Get().timedOut;
+      timeout = MakeError(&SpareErrors::timedOut);
+      error = timeout.get();
       result = 0;
    }
    CompletingState marker(this, isRead);
