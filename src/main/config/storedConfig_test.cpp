@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <linux/capability.h>
+#include <sched.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -134,6 +135,30 @@ TEST_F(StoredConfigTest, AnOrdinaryUserNeedsNoRightToGiveFilesAway) {
    if (!Lib::FilterCall(SYS_fchown, SECCOMP_RET_KILL_PROCESS)) GTEST_SKIP() << "no filters";
    EXPECT_EQ(flush(), std::pair(1000u, kOtherGroup));
    EXPECT_EQ(Permissions(path), 0660u);
+}
+
+// As in a service with private users. The directory gives new files a group of its own.
+TEST_F(StoredConfigTest, GivesItsRightsToNoOtherGroupThatLooksAlike) {
+   if (geteuid() != 0) GTEST_SKIP() << "needs root";
+   Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}});
+   Store("old");
+   chmod(path.c_str(), 0640);
+   chmod(directory.Path().c_str(), 02755);
+   auto giveTo = [&](gid_t group, gid_t directorysGroup) {
+      ASSERT_EQ(chown(path.c_str(), 0, group), 0);
+      ASSERT_EQ(chown(directory.Path().c_str(), 0, directorysGroup), 0);
+   };
+   giveTo(65534, 65534);
+   config->Flush();
+   EXPECT_EQ(Permissions(path), 0640u) << "root can tell that it is the same";
+
+   giveTo(1001, 1002);
+   if (unshare(CLONE_NEWUSER) != 0) GTEST_SKIP() << "no user namespaces";
+   std::ofstream("/proc/self/setgroups") << "deny";
+   std::ofstream("/proc/self/uid_map") << "0 0 1";
+   std::ofstream("/proc/self/gid_map") << "0 0 1";
+   config->Flush();
+   EXPECT_EQ(Permissions(path), 0600u);
 }
 
 // It would be gone for the whole host. A link is the agent's own.

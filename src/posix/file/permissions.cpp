@@ -17,6 +17,7 @@
 namespace Tavrik::System {
 
 static char constexpr kList[] = "system.posix_acl_access";
+static gid_t constexpr kUnknownGroup = 65534;
 
 static bool HasNoList() {
    return errno == ENODATA || errno == EOPNOTSUPP;
@@ -40,9 +41,12 @@ static bool ChangeOwner(int descriptor, uid_t owner) {
 static bool ChangeGroup(int descriptor, gid_t group) {
    struct stat status;
    if (fstat(descriptor, &status) != 0) return false;
-   if (status.st_gid == group) return true;
+   // A user namespace shows all groups that it doesn't know as one, which needn't be the same.
+   bool const isKnown = group != kUnknownGroup || group == getegid();
+   if (status.st_gid == group && isKnown) return true;
    // An NFS server may know of more groups than a container does.
-   bool const mayBeMember = group == getegid() || group_member(group) || IsOnNfs(descriptor);
+   bool const mayBeMember =
+      isKnown && (group == getegid() || group_member(group) || IsOnNfs(descriptor));
    return (mayBeMember || MayGiveFilesAway()) && fchown(descriptor, -1, group) == 0;
 }
 
