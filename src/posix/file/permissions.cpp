@@ -23,11 +23,12 @@ static bool HasNoList() {
    return errno == ENODATA || errno == EOPNOTSUPP;
 }
 
-// Also true where the system doesn't tell.
-static bool MayGiveFilesAway() {
+// Also true where the system doesn't tell. An NFS server asks for no capability, only for root.
+static bool MayGiveAway(int descriptor) {
    __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3];
-   return syscall(SYS_capget, &header, rights) != 0 || (rights[0].effective & 1u << CAP_CHOWN);
+   return syscall(SYS_capget, &header, rights) != 0 || (rights[0].effective & 1u << CAP_CHOWN) ||
+          (geteuid() == 0 && IsOnNfs(descriptor));
 }
 
 // These two ask for nothing that is so already, or that the caller has no right to: a service whose
@@ -35,19 +36,20 @@ static bool MayGiveFilesAway() {
 static bool ChangeOwner(int descriptor, uid_t owner) {
    struct stat status;
    if (fstat(descriptor, &status) != 0) return false;
-   return status.st_uid == owner || (MayGiveFilesAway() && fchown(descriptor, owner, -1) == 0);
+   return status.st_uid == owner || (MayGiveAway(descriptor) && fchown(descriptor, owner, -1) == 0);
 }
 
-static bool ChangeGroup(int descriptor, gid_t group) {
+static bool ChangeGroup(int descriptor, gid_t group, bool hasOwnRights) {
    struct stat status;
    if (fstat(descriptor, &status) != 0) return false;
    // A user namespace shows all groups that it doesn't know as one, which needn't be the same.
    bool const isKnown = group != kUnknownGroup || group == getegid();
    if (status.st_gid == group && isKnown) return true;
-   // An NFS server may know of more groups than a container does.
-   bool const mayBeMember =
-      isKnown && (group == getegid() || group_member(group) || IsOnNfs(descriptor));
-   return (mayBeMember || MayGiveFilesAway()) && fchown(descriptor, -1, group) == 0;
+   // An NFS server may know of more groups than a container does. We try that only for a group that
+   // would lose something.
+   bool const mayBeMember = isKnown && (group == getegid() || group_member(group) ||
+                                        (hasOwnRights && IsOnNfs(descriptor)));
+   return (mayBeMember || MayGiveAway(descriptor)) && fchown(descriptor, -1, group) == 0;
 }
 
 bool Permissions::Read(char const* path) {
@@ -100,7 +102,8 @@ void Permissions::ForOtherGroup() {
 
 void Permissions::GiveOwner(int descriptor) {
    if (!ChangeOwner(descriptor, _owner)) _mode &= ~S_ISUID;
-   if (!ChangeGroup(descriptor, _group)) ForOtherGroup();
+   bool const groupHasOwnRights = !_list.empty() || (_mode >> 3 & ~_mode & S_IRWXO);
+   if (!ChangeGroup(descriptor, _group, groupHasOwnRights)) ForOtherGroup();
 }
 
 // The mode comes last. A change of owner may clear some of its bits; and a new file may have
