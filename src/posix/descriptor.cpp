@@ -9,6 +9,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstdint>
 
 namespace Tavrik::System {
 
@@ -56,9 +57,27 @@ bool Stands(std::string const& name, Descriptor const& file) {
           open.st_dev == named.st_dev && open.st_ino == named.st_ino;
 }
 
-bool IsOnNfs(int descriptor) {
+// 0 where the system doesn't tell.
+static uint32_t GetFileSystem(int descriptor) {
    struct statfs system;
-   return fstatfs(descriptor, &system) == 0 && system.f_type == NFS_SUPER_MAGIC;
+   return fstatfs(descriptor, &system) == 0 ? uint32_t(system.f_type) : 0;
+}
+
+bool IsOnNfs(int descriptor) {
+   return GetFileSystem(descriptor) == NFS_SUPER_MAGIC;
+}
+
+bool IsServed(int descriptor) {
+   switch (GetFileSystem(descriptor)) {
+      case 0:
+      case NFS_SUPER_MAGIC:
+      case CIFS_SUPER_MAGIC:
+      case SMB2_SUPER_MAGIC:
+      case FUSE_SUPER_MAGIC:
+         return true;
+      default:
+         return false;
+   }
 }
 
 bool TryLock(Descriptor const& file) {

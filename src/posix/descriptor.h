@@ -53,8 +53,10 @@ int WriteAll(int descriptor, char const* data, int length);
 // Whether the file still has this name: another may have taken it since the file was opened.
 bool Stands(std::string const& name, Descriptor const& file);
 
-// On NFS the server decides much of what the system decides elsewhere.
 bool IsOnNfs(int descriptor);
+// Whether a server, or a program that mounts storage, knows better than the system who may do what
+// with the file, and how long it is. Also true where the system doesn't tell.
+bool IsServed(int descriptor);
 
 // Takes the lock on the file until the descriptor is closed; false when somebody else has it. Where
 // the file system can't lock, we do without.

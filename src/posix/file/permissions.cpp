@@ -23,12 +23,12 @@ static bool HasNoList() {
    return errno == ENODATA || errno == EOPNOTSUPP;
 }
 
-// Also true where the system doesn't tell. An NFS server asks for no capability, only for root.
+// Also true where the system doesn't tell. A server asks for no capability, only for root.
 static bool MayGiveAway(int descriptor) {
    __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3];
    return syscall(SYS_capget, &header, rights) != 0 || (rights[0].effective & 1u << CAP_CHOWN) ||
-          (geteuid() == 0 && IsOnNfs(descriptor));
+          (geteuid() == 0 && IsServed(descriptor));
 }
 
 // These two ask for nothing that is so already, or that the caller has no right to: a service whose
@@ -45,10 +45,10 @@ static bool ChangeGroup(int descriptor, gid_t group, bool hasOwnRights) {
    // A user namespace shows all groups that it doesn't know as one, which needn't be the same.
    bool const isKnown = group != kUnknownGroup || group == getegid();
    if (status.st_gid == group && isKnown) return true;
-   // An NFS server may know of more groups than a container does. We try that only for a group that
+   // A server may know of more groups than a container does. We try that only for a group that
    // would lose something.
    bool const mayBeMember = isKnown && (group == getegid() || group_member(group) ||
-                                        (hasOwnRights && IsOnNfs(descriptor)));
+                                        (hasOwnRights && IsServed(descriptor)));
    return (mayBeMember || MayGiveAway(descriptor)) && fchown(descriptor, -1, group) == 0;
 }
 
