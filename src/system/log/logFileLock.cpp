@@ -19,15 +19,23 @@ struct flock Request(short type) {
    return {.l_type = type, .l_whence = SEEK_SET, .l_start = off_t(1) << 62, .l_len = 1};
 }
 
-std::string ReadMounts() {
-   Descriptor const file(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
-   // In doubt we ask for a lock, but a passing shortage must not lead to waiting for ever.
-   if (!file.IsOpen() && (errno == EMFILE || errno == ENFILE)) throw SystemException(errno);
-   std::string text;
+// The line about the file's mount, empty where there is no such line. None, with errno, where the
+// lines can't be read.
+std::optional<std::string> FindMount(struct stat const& file) {
+   Descriptor const list(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
+   if (!list.IsOpen()) return {};
+   std::string mounts;
    char buffer[4096];
-   for (ssize_t count; (count = read(file.Get(), buffer, sizeof buffer)) > 0;)
-      text.append(buffer, count);
-   return text;
+   for (ssize_t count; (count = read(list.Get(), buffer, sizeof buffer)) > 0;)
+      mounts.append(buffer, count);
+   size_t const start = mounts.find(" " + std::to_string(major(file.st_dev)) + ":" +
+                                    std::to_string(minor(file.st_dev)) + " ");
+   if (start == mounts.npos) return "";
+   return mounts.substr(start, mounts.find('\n', start) - start);
+}
+
+bool Has(std::string const& text, char const* part) {
+   return text.find(part) != text.npos;
 }
 
 // NFS before version 4 leaves the locks to another service, unless the host keeps them itself.
@@ -35,15 +43,11 @@ std::string ReadMounts() {
 bool NeedsLockService(Descriptor const& file) {
    struct stat info;
    if (!IsOnNfs(file.Get()) || fstat(file.Get(), &info) != 0) return false;
-   std::string const device =
-      " " + std::to_string(major(info.st_dev)) + ":" + std::to_string(minor(info.st_dev)) + " ";
-   std::string const mounts = ReadMounts();
-   size_t const start = mounts.find(device);
-   if (start == mounts.npos) return false;
-   std::string const mount = mounts.substr(start, mounts.find('\n', start) - start);
-   bool const isLocal =
-      mount.find(",local_lock=all") != mount.npos || mount.find(",local_lock=posix") != mount.npos;
-   return mount.find(" - nfs ") != mount.npos && !isLocal;
+   auto const mount = FindMount(info);
+   // In doubt we ask for a lock, but a passing shortage must not lead to waiting for ever.
+   if (!mount && (errno == EMFILE || errno == ENFILE)) throw SystemException(errno);
+   return mount && Has(*mount, " - nfs ") && !Has(*mount, ",local_lock=all") &&
+          !Has(*mount, ",local_lock=posix");
 }
 
 }
@@ -92,6 +96,16 @@ Descriptor LogFileLock::OpenAnewOnNfs() const {
    if (!IsOnNfs(_file.Get())) return Descriptor();
    std::string const path = "/proc/self/fd/" + std::to_string(_file.Get());
    return Descriptor(open(path.c_str(), O_WRONLY | O_LARGEFILE | O_CLOEXEC));
+}
+
+bool LogFileLock::HasReliableSize() const {
+   if (IsOnNfs(_file.Get())) return true;
+   struct stat info;
+   if (IsServed(_file.Get()) || fstat(_file.Get(), &info) != 0) return false;
+   if (major(info.st_dev) != 0) return true;  // on a disk
+   // A virtual machine's shared folder tells the type of what it is on.
+   auto const mount = FindMount(info);
+   return mount && !Has(*mount, " - 9p ");
 }
 
 void LogFileLock::Release() {

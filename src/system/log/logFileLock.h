@@ -29,6 +29,9 @@ public:
    // A descriptor without the lock, or none elsewhere. When the server has forgotten its client, as
    // after a long outage, nothing can be written any more through one that had the lock.
    Descriptor OpenAnewOnNfs() const;
+   // False where an open file's size may come late, as from some servers, a virtual machine's host
+   // and mounted storage. Who appends there writes over what he wrote before.
+   bool HasReliableSize() const;
    // For all that share it. Closing isn't enough, since the child of a fork has the descriptor too.
    // Such a child only closes it.
    void Release();
