@@ -143,14 +143,18 @@ TEST_F(StoredConfigTest, GivesItsRightsToNoOtherGroupThatLooksAlike) {
    Ref<Config> const config = New(CreateFlatFileConfig, {{"a", "1"}});
    Store("old");
    chmod(path.c_str(), 0640);
-   chmod(directory.Path().c_str(), 02755);
+   chmod(directory.Path().c_str(), 02777);
    auto giveTo = [&](gid_t group, gid_t directorysGroup) {
       ASSERT_EQ(chown(path.c_str(), 0, group), 0);
       ASSERT_EQ(chown(directory.Path().c_str(), 0, directorysGroup), 0);
    };
    giveTo(65534, 65534);
-   config->Flush();
-   EXPECT_EQ(Permissions(path), 0640u) << "root can tell that it is the same";
+   for (uid_t user : {0, 1000}) {
+      EXPECT_EQ(seteuid(user), 0);
+      config->Flush();
+      EXPECT_EQ(seteuid(0), 0);
+      EXPECT_EQ(Permissions(path), 0640u) << "the system can tell that it is the same";
+   }
 
    giveTo(1001, 1002);
    if (unshare(CLONE_NEWUSER) != 0) GTEST_SKIP() << "no user namespaces";

@@ -17,7 +17,8 @@
 namespace Tavrik::System {
 
 static char constexpr kList[] = "system.posix_acl_access";
-static gid_t constexpr kUnknownGroup = 65534;
+// A user namespace shows all groups that it doesn't know as this one.
+static gid_t constexpr kNogroup = 65534;
 
 static bool HasNoList() {
    return errno == ENODATA || errno == EOPNOTSUPP;
@@ -42,13 +43,12 @@ static bool ChangeOwner(int descriptor, uid_t owner) {
 static bool ChangeGroup(int descriptor, gid_t group, bool hasOwnRights) {
    struct stat status;
    if (fstat(descriptor, &status) != 0) return false;
-   // A user namespace shows all groups that it doesn't know as one, which needn't be the same.
-   bool const isKnown = group != kUnknownGroup || group == getegid();
-   if (status.st_gid == group && isKnown) return true;
-   // A server may know of more groups than a container does. We try that only for a group that
-   // would lose something.
-   bool const mayBeMember = isKnown && (group == getegid() || group_member(group) ||
-                                        (hasOwnRights && IsServed(descriptor)));
+   bool const isClear = group != kNogroup || group == getegid();
+   if (status.st_gid == group && isClear) return true;
+   // Others know more of groups than we do: the system, and a server. We ask them only for a group
+   // that would lose something.
+   bool const mayBeMember = group == getegid() || group_member(group) ||
+                            (hasOwnRights && (!isClear || IsServed(descriptor)));
    return (mayBeMember || MayGiveAway(descriptor)) && fchown(descriptor, -1, group) == 0;
 }
 
