@@ -57,6 +57,11 @@ bool Stands(std::string const& name, Descriptor const& file) {
           open.st_dev == named.st_dev && open.st_ino == named.st_ino;
 }
 
+Descriptor OpenAnew(int descriptor, int access) {
+   return Descriptor(
+      open(("/proc/self/fd/" + std::to_string(descriptor)).c_str(), access | O_CLOEXEC));
+}
+
 // 0 where the system doesn't tell.
 static uint32_t GetFileSystem(int descriptor) {
    struct statfs system;

@@ -53,6 +53,10 @@ int WriteAll(int descriptor, char const* data, int length);
 // Whether the file still has this name: another may have taken it since the file was opened.
 bool Stands(std::string const& name, Descriptor const& file);
 
+// A descriptor that shares neither locks nor flags with the given one. Not open where the system
+// has no /proc.
+Descriptor OpenAnew(int descriptor, int access);
+
 bool IsOnNfs(int descriptor);
 // Whether a server, or a program that mounts storage, knows better than the system who may do what
 // with the file, and how long it is. Also true where the system doesn't tell.

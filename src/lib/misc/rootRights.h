@@ -17,7 +17,6 @@ public:
       if (_changes) SetEffectiveUser(0);
    }
    ~RootRights() {
-      // The process may have given up root meanwhile, for all its threads.
       if (!_changes) return;
       int error = errno;
       SetEffectiveUser(_previous);
@@ -39,6 +38,7 @@ private:
    static void SetEffectiveUser(uid_t user) { Id_SetRESUid(-1, user, -1); }
 
    uid_t const _previous = geteuid();
+   // Can't be found out at the end: the process may have given up root for all its threads by then.
    bool const _changes = _previous != 0 && MayBecomeRoot();
 };
 

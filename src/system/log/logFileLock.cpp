@@ -93,9 +93,7 @@ LogFileLock LogFileLock::Share() const {
 }
 
 Descriptor LogFileLock::OpenAnewOnNfs() const {
-   if (!IsOnNfs(_file.Get())) return Descriptor();
-   std::string const path = "/proc/self/fd/" + std::to_string(_file.Get());
-   return Descriptor(open(path.c_str(), O_WRONLY | O_LARGEFILE | O_CLOEXEC));
+   return IsOnNfs(_file.Get()) ? OpenAnew(_file.Get(), O_WRONLY) : Descriptor();
 }
 
 bool LogFileLock::HasReliableSize() const {

@@ -8,8 +8,8 @@
 
 namespace Tavrik::System {
 
-// For completions, which must tell of a failure even when there is no memory for an exception. All
-// share them, and their back traces say nothing: only where no other can be made.
+// For completions, which must tell of a failure even when there is no memory for an exception. Not
+// to be used otherwise: all share them, and their back traces say nothing.
 struct SpareErrors {
    // A pool asks for them when it starts: later there may be no memory.
    static SpareErrors& Get() {
@@ -22,6 +22,7 @@ struct SpareErrors {
    SystemException outOfMemory{ENOMEM};
 };
 
+// A new exception, or without memory the spare one.
 template <class E>
 std::shared_ptr<Exception> MakeError(E SpareErrors::*spare) {
    try {

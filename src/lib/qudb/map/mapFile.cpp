@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include <cerrno>
-#include <string>
 
 namespace Tavrik::Qudb {
 
@@ -40,13 +39,8 @@ bool OthersHaveLock(int file, off_t byte) {
 
 }
 
-System::Descriptor OpenAnew(int file) {
-   return System::Descriptor(
-      open(("/proc/self/fd/" + std::to_string(file)).c_str(), O_RDWR | O_CLOEXEC));
-}
-
 MapLocks::MapLocks(System::Descriptor file) : _file(std::move(file)) {
-   if (_file.IsOpen()) _view = OpenAnew(_file.Get());
+   if (_file.IsOpen()) _view = System::OpenAnew(_file.Get(), O_RDWR);
 }
 
 MapLocks::Gate::Gate(MapLocks const& locks)

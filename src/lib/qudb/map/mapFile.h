@@ -81,7 +81,4 @@ private:
    System::Descriptor _view;  // an opening doesn't see its own locks
 };
 
-// Not open where the system has no /proc.
-System::Descriptor OpenAnew(int file);
-
 }

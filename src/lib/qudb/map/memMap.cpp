@@ -90,7 +90,7 @@ bool IsLeftover(MapLabel label, off_t fileSize) {
 // A descriptor that was duplicated or inherited shares its locks with the others; one that is
 // opened anew doesn't.
 std::unique_ptr<QudbMemMap> HandleFor(int file) {
-   Descriptor own = OpenAnew(file);
+   Descriptor own = Tavrik::System::OpenAnew(file, O_RDWR);
    bool const reopened = own.IsOpen();
    if (!reopened) own.Reset(fcntl(file, F_DUPFD_CLOEXEC, 0));
    auto map = std::make_unique<QudbMemMap>(std::move(own));
